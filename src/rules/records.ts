@@ -432,6 +432,8 @@ export interface MtmMultiplierRule {
   direction?: 'ABOVE' | 'BELOW';
   initialMtm?: number;
   initialMtmPercentage?: number;
+  /** The day on which the MTM has last stood before the level; kept of levels that an MTM of 0 has passed. */
+  armedOn?: string;
   secondaryBrokerId: TypedNumber;
   secondaryBrokerName: string;
   actionType?: SecondaryBrokerRuleAction;

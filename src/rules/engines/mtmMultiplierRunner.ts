@@ -27,6 +27,7 @@ import {
 } from '../reconcile/saveAccount';
 import { useSafeExit } from '../reconcile/useSafeExit';
 import type { MtmMultiplierRule, SafeExitWishes } from '../records';
+import { followSides, waitsForItsSide } from './mtmRuleSides';
 
 interface RulePage {
   cache: QueryClient;
@@ -130,8 +131,9 @@ export const runMtmMultiplierRules = async (page: RulePage): Promise<void> => {
   const primaryId = cache.getQueryData(primaryBrokerKey)?.id;
   // An MTM of 0 is an unknown one.
   const mtm = primaryId ? Number(cache.getQueryData(mtmKey(primaryId))?.data) : 0;
+  if (mtm) followSides(cache, mtm);
   while (mtm && !isTradingOnPaper(cache) && accountsOf(cache).length > 1) {
-    const rule = mtmMultiplierRules(cache).find((listed) => reachOf(listed, mtm));
+    const rule = mtmMultiplierRules(cache).find((listed) => reachOf(listed, mtm) && !waitsForItsSide(listed));
     if (!rule) return;
     removeMtmMultiplierRule(cache, rule);
     await fire(page, rule, mtm, reachOf(rule, mtm)!);

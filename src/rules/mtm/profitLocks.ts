@@ -57,7 +57,7 @@ const tell = (locks: ProfitLocks, account: BrokerAccount, level: number): void =
 };
 
 /** At the opening the page begins the day anew, at the latest. Until then its MTM may be that of the day before. */
-const hasDayBegun = (): boolean => now() >= timeToday('09:16:00 AM');
+export const hasDayBegun = (): boolean => now() >= timeToday('09:16:00 AM');
 
 /** Notes that the account's stop loss lies below its MTM today. */
 export const lockProfit = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): void => {

@@ -2,7 +2,7 @@
 import { act } from '@testing-library/react';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { ReactNode } from 'react';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { Refusal } from '../../../sandbox/refusal';
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
@@ -18,6 +18,7 @@ import { atmValuesKey, quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,
   type BrokersAlias,
+  followClock,
   pause,
   positionsStoryKey,
   type UserSettings,
@@ -802,6 +803,26 @@ describe('MTM rules', () => {
     expect([notices().length, account().token]).toEqual([2, token]);
     await expect.poll(() => account().token).not.toEqual(token);
     expect(account()).toMatchObject({ copyTradeStatus: 1, multiplier: 2 });
+  });
+
+  it('of an earlier day act once the MTM has been on their side', async () => {
+    const at = (text: string) => followClock({ time: new Date(text).getTime(), at: Date.now(), rate: 1 });
+    onTestFinished(() => followClock());
+    at('2026-08-10T12:00');
+    await open({}, {});
+    add(1000, { direction: 'BELOW', secondaryMultiplier: '0.5', secondaryBrokerName: 'SON' });
+    await runAt(5000);
+    at('2026-08-11T09:10');
+    await runAt(5000);
+    at('2026-08-11T09:20');
+    vi.mocked(enqueueSnackbar).mockReturnValueOnce('it waits');
+    for (const mtm of [-50, -60]) await runAt(mtm);
+    expect(notices()).toEqual([
+      "Today's MTM has not been above the level +1,000 of the MTM rule for SON. The rule acts once it has.",
+    ]);
+    for (const mtm of [1100, 900]) await runAt(mtm);
+    expect(closeSnackbar).toHaveBeenCalledWith('it waits');
+    expect(notices()[1]).toContain('Set SON multiplier to 0.5 (Primary MTM +900 reached target +1,000)');
   });
 
   it('go when the trading mode changes', async () => {
