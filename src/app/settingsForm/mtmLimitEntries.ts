@@ -50,15 +50,16 @@ export const applyMtmLimits = (cache: QueryClient, loaded: UserSettings, edited:
   for (const kind of ['SL', 'Target'] as const) {
     const level = levelOf(edited[settingOf[kind]]);
     if (level === levelOf(loaded[settingOf[kind]])) continue;
-    if (level === null) clearMtmLimit(cache, kind);
-    else if (kind === 'SL') setStopLoss(cache, level);
-    else changeMtmRecord(cache, kind, { value: level });
+    if (level === null) {
+      clearMtmLimit(cache, kind);
+      continue;
+    }
+    changeMtmRecord(cache, kind, {
+      value: level,
+      ...(kind === 'SL' && { slAnchorMtm: null, highestMtmSeen: null }),
+    });
+    const primary = cache.getQueryData(primaryBrokerKey);
+    // The MTM stood before it when it was typed, and may have passed it since.
+    if (primary) lockProfit(cache, primary, kind, level);
   }
-};
-
-const setStopLoss = (cache: QueryClient, level: number): void => {
-  changeMtmRecord(cache, 'SL', { value: level, slAnchorMtm: null, highestMtmSeen: null });
-  const primary = cache.getQueryData(primaryBrokerKey);
-  // It was below the MTM when it was typed, which may have fallen since.
-  if (primary && level > 0) lockProfit(cache, primary);
 };

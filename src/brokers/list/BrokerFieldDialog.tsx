@@ -150,8 +150,9 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
     void run(async () => {
       const isSaved = await onSave(change);
       if (isSaved) logChange(account, change);
-      // It was below the MTM when it was typed, which may have fallen since.
-      if (isSaved && Number(change.sl) > 0) lockProfit(cache, account);
+      // The MTM stood before it when it was typed, and may have passed it since.
+      if (isSaved && (action === 'SL' || action === 'Target'))
+        lockProfit(cache, account, action, Number(values.value));
       onClose();
       // Sessions and lines are opened with these two.
       if (isSaved && (action === 'Client Code' || action === 'Binary V4')) location.reload();

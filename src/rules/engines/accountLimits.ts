@@ -24,8 +24,12 @@ const checkAccount = (cache: QueryClient, account: BrokerAccount, executeSafeExi
   const { id, interactiveUserId: user } = account;
   const mtmValue = cache.getQueryData(mtmKey(id))?.data ?? 0;
   const sltarget = cache.getQueryData(accountSlTargetKey(id)) ?? {};
-  const sl = actsToday(cache, account, Number(sltarget.sl), mtmValue) ? sltarget.sl : null;
-  const hit = limitHit(mtmValue, { ...sltarget, sl });
+  const inForce = (kind: LimitKind, level: AccountSlTarget['sl']) =>
+    actsToday(cache, account, kind, Number(level), mtmValue) ? level : null;
+  const hit = limitHit(mtmValue, {
+    sl: inForce('SL', sltarget.sl),
+    target: inForce('Target', sltarget.target),
+  });
   if (!hit || isStopped(cache, id)) return;
 
   cache.setQueryData(accountSlTargetKey(id), { sl: null, target: null });

@@ -86,3 +86,12 @@ test.each([
   expect(closeSnackbar).toHaveBeenCalledWith('notice');
   expect(look(4999)).toBe(2);
 });
+
+test('a target on the way back from a loss of yesterday waits for one of today', async () => {
+  setClock('2026-08-11T10:00:00');
+  await startPage();
+  cache.setQueryData(accountSlTargetKey(2), { target: -500 });
+  expect(look(-100)).toBe(0);
+  expect(enqueueSnackbar).toHaveBeenCalledWith(expect.stringContaining('lies below'), expect.anything());
+  expect([look(-600), look(-400)]).toEqual([0, 1]);
+});

@@ -4,18 +4,25 @@ import { isMarketOpen } from '../../marketdata/page';
 import { accountLabel, type BrokerAccount, now, perPage, timeToday, utcDay } from '../../model';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
+import type { LimitKind } from '../records';
 import { storedProfitLocks } from '../storedKeys';
 
 /**
- * A stop loss above 0 locks a profit. The MTM begins anew every day, so one of an earlier day lies above it in the
- * morning and would close the new positions at once. It acts once the MTM has stood above it today.
+ * A stop loss above 0 locks a profit, a target below 0 ends what is left of a loss. The MTM begins anew every day, so one of an
+ * earlier day is passed in the morning and would close the new positions at once. It acts once the MTM has stood before it
+ * today.
  */
+const isPassedInTheMorning = (kind: LimitKind, level: number): boolean =>
+  kind === 'SL' ? level > 0 : level < 0;
+
+/** What the limit of an account is known by: its id, below 0 for the target. */
+const keyOf = ({ id }: Pick<BrokerAccount, 'id'>, kind: LimitKind): number => (kind === 'SL' ? id : -id);
 
 interface ProfitLocks {
-  /** By account, the day on which the MTM last stood above such a stop loss. */
+  /** By limit, the day on which the MTM last stood before it. */
   days: Record<string, string>;
   isLoaded: boolean;
-  /** The notices of the stop losses that do not act yet, by account. */
+  /** The notices of those that do not act yet. */
   told: Map<number, { level: number; notice: SnackbarKey }>;
 }
 
@@ -29,9 +36,9 @@ const load = async (locks: ProfitLocks): Promise<void> => {
   locks.isLoaded = true;
 };
 
-const keep = (accountId: number, { days }: ProfitLocks): void => {
+const keep = (key: number, { days }: ProfitLocks): void => {
   const bridge = ipcBridge();
-  if (bridge) void bridge.invoke('keep-profit-lock', accountId, days[accountId]!);
+  if (bridge) void bridge.invoke('keep-profit-lock', key, days[key]!);
   else setLocalStorageData(storedProfitLocks, days);
 };
 
@@ -41,43 +48,54 @@ const locksOf = perPage(() => {
   return locks;
 });
 
-const takeBack = ({ told }: ProfitLocks, accountId: number): void => {
-  const last = told.get(accountId);
+const takeBack = ({ told }: ProfitLocks, key: number): void => {
+  const last = told.get(key);
   if (last) closeSnackbar(last.notice);
-  told.delete(accountId);
+  told.delete(key);
 };
 
-const tell = (locks: ProfitLocks, account: BrokerAccount, level: number): void => {
-  if (locks.told.get(account.id)?.level === level) return;
-  takeBack(locks, account.id);
+const tell = (locks: ProfitLocks, account: BrokerAccount, kind: LimitKind, level: number): void => {
+  const key = keyOf(account, kind);
+  if (locks.told.get(key)?.level === level) return;
+  takeBack(locks, key);
   const brokerId = accountLabel(account);
-  const text = `${brokerId}: the MTM SL of ${level} lies above today's MTM. It acts once the MTM has been above it.`;
+  const side = kind === 'SL' ? 'above' : 'below';
+  const text = `${brokerId}: the MTM ${kind} of ${level} lies ${side} today's MTM. It acts once the MTM has been ${side} it.`;
   const notice = enqueueSnackbar(text, { variant: 'warning', brokerId, persist: true });
-  locks.told.set(account.id, { level, notice });
+  locks.told.set(key, { level, notice });
 };
 
 /** At the opening the page begins the day anew, at the latest. Until then its MTM may be that of the day before. */
 export const hasDayBegun = (): boolean => now() >= timeToday('09:16:00 AM');
 
-/** Notes that the account's stop loss lies below its MTM today. */
-export const lockProfit = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): void => {
+/** Notes that the MTM stands before a limit of the account today. */
+export const lockProfit = (
+  cache: QueryClient,
+  account: Pick<BrokerAccount, 'id'>,
+  kind: LimitKind,
+  level: number,
+): void => {
   const locks = locksOf(cache);
-  if (locks.days[id] === utcDay() || !isMarketOpen()) return;
-  locks.days = { ...locks.days, [id]: utcDay() };
-  keep(id, locks);
+  const key = keyOf(account, kind);
+  if (!isPassedInTheMorning(kind, level) || locks.days[key] === utcDay() || !isMarketOpen()) return;
+  locks.days = { ...locks.days, [key]: utcDay() };
+  keep(key, locks);
 };
 
-/** Whether a stop loss on the account's MTM acts today. A lasting notice names one that does not. */
+/** Whether a limit on the account's MTM acts today. A lasting notice names one that does not. */
 export const actsToday = (
   cache: QueryClient,
   account: BrokerAccount,
+  kind: LimitKind,
   level: number,
   mtm: number,
 ): boolean => {
   const locks = locksOf(cache);
-  if (level > 0 && mtm > level && hasDayBegun()) lockProfit(cache, account);
-  const acts = !(level > 0) || locks.days[account.id] === utcDay();
-  if (acts) takeBack(locks, account.id);
-  else if (locks.isLoaded && mtm !== 0) tell(locks, account, level);
+  const key = keyOf(account, kind);
+  const isBefore = kind === 'SL' ? mtm > level : mtm < level;
+  if (isBefore && hasDayBegun()) lockProfit(cache, account, kind, level);
+  const acts = !isPassedInTheMorning(kind, level) || locks.days[key] === utcDay();
+  if (acts) takeBack(locks, key);
+  else if (locks.isLoaded && mtm !== 0) tell(locks, account, kind, level);
   return acts;
 };

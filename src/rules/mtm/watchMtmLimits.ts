@@ -61,15 +61,16 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
 
   const trail = (stopLoss: number, mtm: number, settings: UserSettings) => {
     const moved = updateMtmTrailingStopLoss(cache, stopLoss, mtm, settings);
-    if (Number(moved) > 0) lockProfit(cache, primary);
+    if (moved) lockProfit(cache, primary, 'SL', Number(moved));
     if (moved) saveStepLater(cache, save);
   };
 
   const testLimits = (settings: UserSettings) => {
     const mtm = cache.getQueryData(mtmKey(primary.id))?.data ?? 0;
-    const record = isMtmActing(cache, 'SL') ? undefined : recordOf(cache, 'SL');
-    const sl = actsToday(cache, primary, Number(record?.value), mtm) ? record : undefined;
-    const reached = reachedLimit(mtm, sl, recordOf(cache, 'Target'));
+    const inForce = (kind: LimitKind, record = recordOf(cache, kind)) =>
+      actsToday(cache, primary, kind, Number(record?.value), mtm) ? record : undefined;
+    const sl = isMtmActing(cache, 'SL') ? undefined : inForce('SL');
+    const reached = reachedLimit(mtm, sl, inForce('Target'));
     if (!reached) {
       if (mtm !== 0 && sl?.trailing && isValidValue(sl.value)) trail(Number(sl.value), mtm, settings);
     } else if (!isMtmActing(cache, reached.kind)) carryOut(reached, mtm);

@@ -38,7 +38,7 @@ export const useMtmLimits = (accountId: number) => {
     if (!(await save({ [mtmSettingOf[kind]]: level }, kind))) return 'failed';
     const anchors = kind === 'SL' ? { slAnchorMtm: mtm, highestMtmSeen: mtm } : {};
     changeMtmRecord(cache, kind, { value: String(level), isManual: true, ...anchors });
-    if (kind === 'SL' && level > 0) lockProfit(cache, { id: accountId });
+    lockProfit(cache, { id: accountId }, kind, level);
     return 'saved';
   };
 

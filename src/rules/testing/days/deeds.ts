@@ -280,7 +280,7 @@ export const endings: Deeds = {
   },
   'timed exit': ({ timedExit }) => void timedExit({ exitQty: 1, logContext: {} }),
   'MTM stop': async ({ cache, accountId, timedExit }) => {
-    rules.lockProfit(cache, { id: accountId });
+    rules.lockProfit(cache, { id: accountId }, 'SL', 9_000_000);
     rules.changeMtmRecord(cache, 'SL', { value: '9000000', qty: '1', isManual: true });
     const isSpent = () => !cache.getQueryData(mtmSlTargetKey('SL'))?.value;
     await pass(2500, isSpent);
