@@ -274,6 +274,8 @@ export interface TimeBasedEntryRule {
   qty: TypedNumber;
   /** "09:20:00 AM" */
   time: string;
+  /** It is meant for that day. */
+  addedAt?: number;
   isApplied?: boolean;
   /** From the moment it is applied. */
   mark?: RuleMark;

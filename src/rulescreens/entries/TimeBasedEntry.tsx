@@ -58,6 +58,7 @@ export const TimeBasedEntry = () => {
     timeBasedEntryRules.add(cache, {
       id: String(timeBasedEntryRules.read(cache).length + 1),
       ...inWholeLots(),
+      addedAt: now(),
     });
   };
   const changeStored = (id: string, change: Partial<Row>) =>

@@ -262,10 +262,11 @@ describe('a time rule', () => {
     ['10:59:00 AM', '11:01:01', 0],
     ['09:00:00 AM', '09:14:59', undefined],
     ['09:00:00 AM', '09:16:59', 1],
-  ])('of %s is made at %s: %s', async (time, clock, made) => {
+    ['10:59:00 AM', '10:59:00', 0, '2026-08-09'],
+  ])('of %s is made at %s: %s', async (time, clock, made, day = '2026-08-10') => {
     const setClock = (text: string) =>
       followClock({ time: new Date(`2026-08-10T${text}`).getTime(), at: 0, rate: 0 });
-    add({ time });
+    add({ time, addedAt: new Date(`${day}T10:00`).getTime() });
     setClock(clock);
     await runTimePass(page);
     await runTimePass(page);

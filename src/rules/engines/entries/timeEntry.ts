@@ -17,11 +17,14 @@ const OPENING = '09:15:00 AM';
 /** The market of later on is another than that for which the entry was meant. */
 const PATIENCE_MS = 2 * 60_000;
 
-/** An entry whose time lies before the opening waits for it. */
-const dueAt = ({ time }: Pick<TimeBasedEntryRule, 'time'>): number =>
-  Math.max(timeToday(time), timeToday(OPENING));
+const dayOf = (time: number): string => new Date(time).toDateString();
 
-const isTooLate = (entry: Pick<TimeBasedEntryRule, 'time'>): boolean => now() > dueAt(entry) + PATIENCE_MS;
+/** An entry whose time lies before the opening waits for it. One of an earlier day, which the program has slept through, is over. */
+const dueAt = ({ time, addedAt = now() }: Pick<TimeBasedEntryRule, 'time' | 'addedAt'>): number =>
+  dayOf(addedAt) === dayOf(now()) ? Math.max(timeToday(time), timeToday(OPENING)) : 0;
+
+const isTooLate = (entry: Pick<TimeBasedEntryRule, 'time' | 'addedAt'>): boolean =>
+  now() > dueAt(entry) + PATIENCE_MS;
 
 const tellTooLate = (title: string): void =>
   tellUntilClosed(`${title} was not made: more than two minutes have passed since.`, 'error');
