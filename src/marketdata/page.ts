@@ -28,8 +28,5 @@ export { InstrumentTokenStoreProvider } from './tokenStore';
 export { type PricedOptions, usePricedOptions } from './usePricedOptions';
 export { type PriceLegs, usePriceLegs } from './usePriceLegs';
 export { useContractQuotes } from './xts/quotes';
-export { useLoginAgain, useXtsAuth, useXtsAuthToken, useXtsSubscribeLimit } from './xts/session';
-export {
-  useSubscribeInstrument,
-  useSubscribeInstrumentMultiple,
-} from './xts/subscriptions';
+export { useLoginAgain, useXtsAuthToken, useXtsSubscribeLimit } from './xts/session';
+export { useSubscribeInstrument } from './xts/subscriptions';

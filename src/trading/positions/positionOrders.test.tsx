@@ -8,7 +8,9 @@ import { sideOrdersOf } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { positionsStoryKey, storedOrderQuantity, type UserSettings } from '../../model';
 import { setLocalStorageData } from '../../model/page';
+import { storedMovedStrike } from '../../orderupdates';
 import { positionOf } from '../../rules/testing/positions';
+import { MoveToCustomStrike } from './cells/MoveToCustomStrike';
 import { PositionActions } from './cells/PositionActions';
 import { MoveAway, MoveClose } from './cells/shiftCells';
 import { OpenPositionPopover } from './OpenPositionPopover';
@@ -163,4 +165,13 @@ it.each([
   await press('Place order');
   const [order] = (each.mode === 'buy' ? buy : sell).mock.calls[0]!;
   expect(order).toMatchObject({ tradingSymbol: position.tradingSymbol, isExit: each.isExit });
+});
+
+it('has the price of a chosen strike sent, also after a market login has forgotten it', async () => {
+  setLocalStorageData(storedMovedStrike(position.tradingSymbol), { strike: 25_500, instId: 77 });
+  page = await openPage(<MoveToCustomStrike data={row!} />, { accounts: [{ id: 1, role: 'primary' }] });
+  const priced = () => [...page.stores.instruments.customStrikePriceMapper];
+  expect(priced()).toEqual([['NIFTY 18AUG2026 CE 25500', 77]]);
+  act(() => page.stores.instruments.setCustomStrikePriceMapper(new Map()));
+  expect(priced()).toEqual([['NIFTY 18AUG2026 CE 25500', 77]]);
 });

@@ -1,14 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useState } from 'react';
 import { PositionLtp } from '../../../execution/page';
-import { useSubscribeInstrumentMultiple, useXtsAuth } from '../../../marketdata/page';
-import {
-  atStrike,
-  BrokersAlias,
-  InstrumentIntervals,
-  originalInstrumentIntervals,
-  setting,
-} from '../../../model';
+import { atStrike, InstrumentIntervals, originalInstrumentIntervals, setting } from '../../../model';
 import {
   getExchangeId,
   getStoredValue,
@@ -47,29 +40,29 @@ const firstChoice = (position: PositionActions, interval: number, steps: number)
   return { strike, instId: known?.instrumentId ?? 0 };
 };
 
-/** Has the XTS feed send the price of a strike that it does not follow on account of the position. */
-const usePricedTarget = (position: PositionActions, choice: MovedStrike | null) => {
-  const { thirdPartyBroker } = useInstrumentStoreContext();
-  const { data: login } = useXtsAuth();
-  const { mutate: subscribe } = useSubscribeInstrumentMultiple();
-  const { tradingSymbol, moveToStrikes } = position;
+/**
+ * Has the feed send the price of a strike that it does not follow on account of the position, also after a new market login
+ * has forgotten it.
+ */
+const usePricedTarget = ({ tradingSymbol, moveToStrikes }: PositionActions, choice: MovedStrike | null) => {
+  const { customStrikePriceMapper, setCustomStrikePriceMapper } = useInstrumentStoreContext();
   const id = choice?.instId;
   const isFollowed = moveToStrikes.some(({ instrumentId }) => instrumentId === id);
-  const isMissing = Boolean(thirdPartyBroker === BrokersAlias.XTS && login && id && !isFollowed);
+  const target = choice && id && !isFollowed && atStrike(tradingSymbol, Number(choice.strike));
+  const isMissing = Boolean(target && !customStrikePriceMapper.has(target));
   useEffect(() => {
-    if (isMissing && id)
-      subscribe({ instruments: [{ instrumentId: id, tradingSymbol }], isTradingSymbol: true });
-  }, [isMissing, id, tradingSymbol, subscribe]);
+    if (isMissing && target && id) setCustomStrikePriceMapper((known) => new Map(known).set(target, id));
+  }, [isMissing, target, id, setCustomStrikePriceMapper]);
 };
 
 /** Moves a position to a strike that the user chooses. */
 export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => {
   const { data: settings } = useUserSettings();
   const { data: isExitTriggred = false } = useIsExitTriggred();
-  const { thirdPartyBroker, strikePriceMapper, setCustomStrikePriceMapper } = useInstrumentStoreContext();
+  const { thirdPartyBroker } = useInstrumentStoreContext();
   const { shift, refuseWhileExiting } = usePositionOrders();
 
-  const { tradingSymbol, instrument, derivativeType, tableType } = actions;
+  const { tradingSymbol, instrument, tableType } = actions;
   const pause = usePause(`Move ${tradingSymbol}`);
   const intervals = setting(settings, 'moveToOrginalInterval')
     ? originalInstrumentIntervals
@@ -85,9 +78,6 @@ export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => 
     const instId = (await getExchangeId(target, thirdPartyBroker)) ?? 0;
     setLocalStorageData(storedMovedStrike(tradingSymbol), { instId, strike });
     setChoice({ instId, strike });
-    if (!instId || thirdPartyBroker === BrokersAlias.XTS) return;
-    if (strikePriceMapper.has(`${strike}${derivativeType}`)) return;
-    setCustomStrikePriceMapper((known) => (known.has(target) ? known : new Map(known).set(target, instId)));
   };
 
   const move = (quantity: number) => {
