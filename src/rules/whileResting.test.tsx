@@ -307,16 +307,20 @@ playMoments({
       await pass(4000);
     },
   },
-  'after an exit the family does not follow it, and what it opens is named': {
+  'after an exit the family does not follow it, and what it opens is named, though his target waits on': {
     settings: { autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
       placeStop(play, 1.02);
+      play.clients[PRIMARY]!.place({
+        ...{ contract: play.market.contract(symbolOf(CE))!, side: 'BUY', quantity: HELD * LOT, tag: '' },
+        ...{ triggerPrice: 0, limitPrice: 20 },
+      });
       await pass(4000);
       play.act((page) => page.exitAll());
       await pass(5000);
       for (const spot of [24_560, 24_500]) play.moveTo(spot);
       await pass(10_000);
-      expect(play.names(PRIMARY, CE)).toBe(true);
+      expect(play.standing().join()).toContain(`${CE} may still be open`);
     },
     leaves: [{ [CE]: HELD }, {}],
   },
@@ -334,6 +338,24 @@ playMoments({
       await pass(10_000);
     },
     leaves: [{ [CE]: HELD }, {}],
+  },
+  'nor what it has filled of that before he takes it back, by a reconcile': {
+    settings: { autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      const contract = play.market.contract(symbolOf(CE))!;
+      const [quantity, limitPrice] = [HELD * LOT, Math.round(play.price(CE)) - 15];
+      const target = play.clients[PRIMARY]!.place({
+        ...{ contract, side: 'BUY', quantity, limitPrice, triggerPrice: 0, tag: '' },
+      });
+      await pass(4000);
+      play.act((page) => page.exitAll());
+      await pass(5000);
+      // The rest of it is cancelled then.
+      play.clients[PRIMARY]!.fillsAtMost.set(target, LOT);
+      play.moveTo(24_440);
+      await pass(15_000);
+    },
+    leaves: [{ [CE]: 1 }, {}],
   },
   'an exit does not wait for long for one that the price has passed': {
     happens: async (play) => {

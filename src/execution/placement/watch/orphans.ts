@@ -45,6 +45,8 @@ const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: Exite
 const unitsOf = (orders: readonly ListedOrder[]): number =>
   orders.reduce((sum, { unfilled }) => sum + unfilled, 0);
 
+const filledOf = ({ quantity, unfilled }: ListedOrder): number => quantity - unfilled;
+
 /** What they are to close: his stop loss and his target the same, so that only one of them is to fill. */
 const unitsMeant = (orders: readonly ListedOrder[]): number => {
   const stops = unitsOf(orders.filter(({ isStop }) => isStop));
@@ -81,7 +83,23 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
   const { tradingSymbol, side, ids, isEntry } = orphans;
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   let readAt = performance.now();
-  let left: readonly ListedOrder[] = [];
+  const found = waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id)) ?? [];
+  let left: readonly ListedOrder[] = found;
+  let isOpened = false;
+  const toClose = heldOf(cache, orphans);
+  /** They were for more than was left to close, though he may have taken back a part. An entry he has left there knowingly. */
+  const nameOpened = () => {
+    const listed = orderBookOf(cache, account.id)?.ofToday() ?? [];
+    const filledSince = (order: ListedOrder) =>
+      filledOf(listed.find(({ id }) => id === order.id) ?? order) - filledOf(order);
+    const filled = found.reduce((sum, order) => sum + filledSince(order), 0);
+    const isBeyond = filled > toClose || (filled > 0 && figuresOf(cache, orphans).held < 0);
+    if (isOpened || isEntry || !isBeyond) return;
+    isOpened = true;
+    // No reconcile opens the same at the family by itself.
+    exitsOf(cache, orphans).goal.noteLeftOver();
+    void nameLeftOpen(cache, account, { tradingSymbol, side: side === 'BUY' ? 'SELL' : 'BUY' });
+  };
   while (!isOver(cache, orphans)) {
     left = waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id)) ?? left;
     const held = heldOf(cache, orphans);
@@ -91,18 +109,17 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
         ? [unitsMeant(left), `, but only ${held} are left to close. Make it smaller at your broker`]
         : [unitsOf(left), ' and may open a position. Cancel it in the order book'];
     say((list) => `${side} ${units} ${list} still waits at the broker${advice}`);
+    // One has gone, and the others wait on.
+    if (left.length < found.length && figuresOf(cache, orphans).held < 0) nameOpened();
     await pause(LOOK_AGAIN_MS);
     if (performance.now() - readAt < READ_AGAIN_MS) continue;
     readAt = performance.now();
     void orderBookOf(cache, account.id)?.readOpen();
   }
   say(undefined);
-  const book = orderBookOf(cache, account.id);
-  // An entry he has left there knowingly.
-  if (isEntry || !ids?.some((id) => book?.unfilledOf(id) === 0)) return;
-  // It was for more than was left to close. No reconcile opens the same at the family by itself.
-  exitsOf(cache, orphans).goal.noteLeftOver();
-  void nameLeftOpen(cache, account, { tradingSymbol, side: side === 'BUY' ? 'SELL' : 'BUY' });
+  // Of one that he has taken back, the page may not know yet what had filled.
+  await orderBookOf(cache, account.id)?.readOpen();
+  nameOpened();
 };
 
 /** A new page has no order book yet. What is ordered until it has come is meant to open a position. */
