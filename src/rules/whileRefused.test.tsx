@@ -193,6 +193,19 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
+  'what its market does not fill at once is corrected ever less often': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+    settings: {
+      ...{ autoReconcile: 1, reconcileAfter: 5 },
+      ...{ time_in_force: 'IOC', open_order_type: 'Market Protection', limit_price: 1 },
+    },
+    happens: async (play) => {
+      play.closeAtBroker(FAMILY, CE, HELD * LOT);
+      await pass(60_000);
+      expect(play.asked[FAMILY]!.length).toBeLessThan(6);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
   'a reconcile by hand opens nothing that the primary is still to close, and no notice advises one': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY);

@@ -358,7 +358,8 @@ export class OrderStream {
     const hasEnded = isNews && wasTakenBack(order);
     const failure = hasEnded ? endOrder(desk, order) : undefined;
     const { side, tradingSymbol } = order;
-    if (failure && side) noteRefusal(desk.cache, desk.account.id, { side, tradingSymbol }, failure);
+    // Also without a reason, as an order that its market does not fill at once: no correction is repeated at its usual pace.
+    if (hasEnded && side) noteRefusal(desk.cache, desk.account.id, { side, tradingSymbol }, failure ?? '');
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     const isTold = hasEnded && isExit && noteReason(desk.cache, desk.account.id, tradingSymbol, failure);
     // Before it is copied: the family closes its share of what the primary holds without it.
