@@ -54,6 +54,7 @@ export { unrealizedMtm } from './mtm/computeBrokerMtm';
 export { levelRefusal } from './mtm/levelRefusal';
 export { useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
+export { anchorsAt } from './mtm/mtmStopLoss';
 export { lockProfit } from './mtm/profitLocks';
 export { mtmSettingOf, saveLastStep, saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
 export { numberedRows } from './numberedRows';

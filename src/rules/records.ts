@@ -47,10 +47,12 @@ export interface MtmSlTargetRecord {
   value?: string | number | null;
   isManual?: boolean;
   qty?: MtmQtyCode;
-  /** Stop-loss only, as the three fields below. */
+  /** Stop-loss only, as the four fields below. */
   trailing?: boolean;
   slAnchorMtm?: number | null;
   highestMtmSeen?: number | null;
+  /** The day on which the two were set to the MTM of the moment. */
+  anchoredOn?: string;
   /** Milliseconds since 1970. */
   lastTrailedAt?: number;
 }

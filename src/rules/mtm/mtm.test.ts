@@ -106,6 +106,11 @@ test('a trailing MTM stop loss rises with new highs, in whole steps', () => {
     trailing: true,
   });
   expect(record()?.lastTrailedAt).toBe(Date.now());
+
+  // The high of an earlier day holds it back no more, and the way back from a loss is no gain.
+  vi.setSystemTime(new Date(`${DAY}T10:00:00`));
+  cache.setQueryData(mtmSlTargetKey('SL'), (held) => ({ ...held, anchoredOn: '2026-08-07' }));
+  expect(trail(-3000, 100, 1100)).toEqual([null, null, '-3500.00']);
 });
 
 test('the settings give a level once, and what the page has stored goes before them', () => {

@@ -3,6 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { mtmKey } from '../../execution';
 import { type LimitKind, type MtmQtyCode, mtmSlTargetKey } from '../../rules';
 import {
+  anchorsAt,
   changeMtmRecord,
   clearMtmLimit,
   levelRefusal,
@@ -36,7 +37,7 @@ export const useMtmLimits = (accountId: number) => {
       return 'refused';
     }
     if (!(await save({ [mtmSettingOf[kind]]: level }, kind))) return 'failed';
-    const anchors = kind === 'SL' ? { slAnchorMtm: mtm, highestMtmSeen: mtm } : {};
+    const anchors = kind === 'SL' ? anchorsAt(mtm) : {};
     changeMtmRecord(cache, kind, { value: String(level), isManual: true, ...anchors });
     lockProfit(cache, { id: accountId }, kind, level);
     return 'saved';
@@ -48,7 +49,7 @@ export const useMtmLimits = (accountId: number) => {
   const toggleTrailing = () => {
     const mtm = currentMtm();
     const trailing = !cache.getQueryData(mtmSlTargetKey('SL'))?.trailing;
-    changeMtmRecord(cache, 'SL', { trailing, slAnchorMtm: mtm, highestMtmSeen: mtm });
+    changeMtmRecord(cache, 'SL', { trailing, ...anchorsAt(mtm) });
   };
 
   return { saveLevel, chooseCode, toggleTrailing };
