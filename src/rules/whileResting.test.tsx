@@ -146,11 +146,14 @@ playMoments({
       await restExit(play);
       await pass(15_000);
       await takeBackExit(play);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(6000);
+      expect(play.names(PRIMARY, CE), 'a part is still open').toBe(true);
       play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
       await pass(6000);
       expect(play.standing()).toEqual([]);
     },
-    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
   },
   'so it is where the program gives up an order that it has moved often enough': {
     settings: { open_order_type: 'Market Limit', market_limit_modify_count: 1 },

@@ -327,7 +327,9 @@ export const nameLeftOpen = async (
   const heldNow = () => netOf(option) - (exits.inFlight() - exits.doubtfulInFlight);
   let held = heldNow();
   let isBeingPaid = false;
-  const isLess = () => netOf(option) <= 0 || (heldNow() < held && !isBeingPaid);
+  // Who closes a part of it may not know of the rest.
+  const isLess = () =>
+    netOf(option) <= 0 || (!isBeingPaid && heldNow() < held && held - heldNow() >= named.units);
   const isRead = () => readAccountBooks(cache, accountId, tradingSymbol);
   // On paper an exit passes for executed until it is answered, and the book is read after that.
   const isClosed = async () =>
