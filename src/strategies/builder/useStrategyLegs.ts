@@ -12,25 +12,27 @@ const HOLD_MS = 2000;
 /** The trader's version of a template, and what that was laid out for. */
 interface Draft {
   legs: CustomOrderLeg[];
-  contract: LegContract;
+  contractName: string;
   atm: number;
 }
 
 /** The legs of a strategy. They follow contract and ATM strike, and edits last only until one of these changes. */
 export const useStrategyLegs = (strategyId: string, contract: LegContract) => {
   const { atmPrice: atm } = useInstrumentStoreContext();
+  // A list of instruments that comes late makes a new record of the same contract.
+  const contractName = [contract.underlying, contract.expiry, contract.expiries[0]].join();
   const [draft, setDraft] = useState<Draft>();
   const [hold, setHold] = useState<{ atm: number }>();
-  const isCurrent = draft?.contract === contract && draft.atm === atm;
+  const isCurrent = draft?.contractName === contractName && draft.atm === atm;
 
   useLayoutEffect(() => {
     if (!draft || isCurrent) return;
     setDraft(undefined);
-    if (draft.contract !== contract) return;
+    if (draft.contractName !== contractName) return;
     if (areSameLegs(draft.legs, applyStrategyTemplate(strategyId, draft.atm, contract))) return;
     enqueueSnackbar('The ATM strike moved: the legs were reset.', { variant: 'warning' });
     setHold({ atm: draft.atm });
-  }, [draft, isCurrent, strategyId, contract]);
+  }, [draft, isCurrent, strategyId, contract, contractName]);
 
   useEffect(() => {
     if (!hold) return;
@@ -40,7 +42,7 @@ export const useStrategyLegs = (strategyId: string, contract: LegContract) => {
 
   return {
     legs: withIds(isCurrent ? draft.legs : applyStrategyTemplate(strategyId, atm, contract), contract),
-    setLegs: (legs: CustomOrderLeg[]) => setDraft({ legs, contract, atm }),
+    setLegs: (legs: CustomOrderLeg[]) => setDraft({ legs, contractName, atm }),
     resetLegs: () => setDraft(undefined),
     isOnHold: hold !== undefined,
   };
