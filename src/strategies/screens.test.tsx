@@ -4,7 +4,13 @@ import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
 import { atmValuesKey, quoteKey } from '../marketdata';
-import { readSymbol, type UserSettings, type XtsInstrument } from '../model';
+import {
+  type PositionsStoryRow,
+  positionsStoryKey,
+  readSymbol,
+  type UserSettings,
+  type XtsInstrument,
+} from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { CustomOrders, PrebuiltStrategies } from './page';
 
@@ -106,12 +112,18 @@ it('rounds the quantity before it multiplies it, and waits for the answer to eve
   expect(button('Place Order').disabled).toBe(false);
 });
 
-it('sends no leg of a strategy when the strike limit refuses one', async () => {
-  const { cache } = await open(<PrebuiltStrategies />, { max_strike: 1 });
+it.each<[UserSettings, string]>([
+  [{ max_strike: 1 }, 'Selected strike 24500 exceeds your allowed max strike range OTM1'],
+  [{ max_nifty_qty: 65, isPaperMode: 1 }, 'NIFTY 65 Limit reached for NIFTY 11AUG2026 CE 24700'],
+])('sends no leg of a strategy when one of them is beyond %o', async (settings, reason) => {
+  const { cache, stores } = await open(<PrebuiltStrategies />, settings);
   cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });
-  await press('Bull Call Spread');
+  const hedge = { tradingSymbol: 'NIFTY 11AUG2026 CE 24700', netQuantity: 65 } as PositionsStoryRow;
+  cache.setQueryData(positionsStoryKey(stores.instruments.primaryBroker.id), { data: [hedge] });
+  await press('Bearish');
+  await press('Bear Call Spread');
   await press('Place Order');
-  screen.getByText('Selected strike 24500 exceeds your allowed max strike range OTM1. No leg was sent.');
+  screen.getByText(`${reason}. No leg was sent.`);
   expect(place).not.toHaveBeenCalled();
 });
 

@@ -3,7 +3,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { CustomOrderLeg } from '../../execution';
-import { strikeLimitRefusal, useCustomBuy, useCustomSell } from '../../execution/page';
+import { quantityLimitRefusal, strikeLimitRefusal, useCustomBuy, useCustomSell } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { allowedQuantity, getInstrumentDetails, type InstrumentId, now } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
@@ -46,19 +46,24 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
   const { orderQuantity } = useOrderStoreContext();
   const [isPlacing, setIsPlacing] = useState(false);
 
-  const optionOf = (leg: CustomOrderLeg) => ({ tradingSymbol: legSymbol(contract.underlying, leg) });
+  const orderOf = (leg: CustomOrderLeg) => ({
+    tradingSymbol: legSymbol(contract.underlying, leg),
+    orderSide: leg.type === 'Buy' ? ('BUY' as const) : ('SELL' as const),
+    orderQuantity: quantityOf(leg),
+  });
 
   const send = (leg: CustomOrderLeg) => {
+    const { tradingSymbol, orderSide, orderQuantity: quantity } = orderOf(leg);
     const order = {
-      ...optionOf(leg),
+      tradingSymbol,
       orderType: leg.orderType,
       limitPrice: leg.limitPrice,
       smallestLegLots: { [contract.underlying]: Math.min(...legs.map(lotsOf)) },
       logContext: { strikePrice: Number(leg.strike), message: LOG_MESSAGES[screen], executedAt: now() },
     };
-    return leg.type === 'Buy'
-      ? buy({ ...order, exitQty: quantityOf(leg) })
-      : sell({ ...order, orderQuantity: quantityOf(leg), isHedge: false });
+    return orderSide === 'BUY'
+      ? buy({ ...order, exitQty: quantity })
+      : sell({ ...order, orderQuantity: quantity, isHedge: false });
   };
 
   const placeOrders = async () => {
@@ -71,7 +76,8 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     if (hasValidationError) return setLegs(updatedOrders);
     if (isRefusedQuantity(wasLeftEmpty() ? 0 : orderQuantity)) return;
     // Some of the legs alone are another trade: a sold one may lack the bought one that covers it.
-    const refusal = strikeLimitRefusal(cache, legs.map(optionOf));
+    const orders = legs.map(orderOf);
+    const refusal = strikeLimitRefusal(cache, orders) ?? quantityLimitRefusal(cache, orders);
     if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });
     setIsPlacing(true);
     await Promise.allSettled(legs.map(send));

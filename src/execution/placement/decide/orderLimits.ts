@@ -28,8 +28,11 @@ export interface Sizes {
   cap: number;
 }
 
-export const sizesOf = (ticket: OrderTicket, { settings, contracts }: OrderSnapshot): Sizes => {
-  const { underlying, expiry } = readSymbol(ticket.tradingSymbol);
+export const sizesOf = (
+  { tradingSymbol }: Pick<OrderTicket, 'tradingSymbol'>,
+  { settings, contracts }: OrderSnapshot,
+): Sizes => {
+  const { underlying, expiry } = readSymbol(tradingSymbol);
   const { LotSize, FreezeQty } = getInstrumentDetails(contracts, underlying, expiry);
   const lotsPerSlice = Math.floor(setting(settings, 'order_slice_lot') ?? 0);
   const ownCap =
@@ -124,7 +127,12 @@ export const netQuantity = (market: OrderSnapshot, accountId: number, tradingSym
 
 /** What counts towards the cap: what the account holds, and what other orders are about to open. */
 export const netToCap = (
-  { orderSide, corrects, isExit, isForeseen }: OrderTicket,
+  {
+    orderSide,
+    corrects,
+    isExit,
+    isForeseen,
+  }: Pick<OrderTicket, 'orderSide' | 'corrects' | 'isExit' | 'isForeseen'>,
   market: OrderSnapshot,
   accountId: number,
   tradingSymbol: string,
@@ -142,7 +150,7 @@ export const netToCap = (
  * lift it above the cap again.
  */
 export const underCap = (
-  { orderSide }: OrderTicket,
+  { orderSide }: Pick<OrderTicket, 'orderSide'>,
   quantity: number,
   cap: number,
   net: number,
@@ -150,4 +158,20 @@ export const underCap = (
 ): number => {
   const room = orderSide === 'BUY' ? cap - net : cap + net;
   return cap === 0 || quantity <= room ? quantity : Math.max(0, Math.floor(room / lotSize) * lotSize);
+};
+
+/** As `strikeLimitRefusal`, for the quantity that the user may hold of an option. */
+export const quantityLimitRefusal = (
+  cache: QueryClient,
+  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'orderSide' | 'orderQuantity'>[],
+): string | undefined => {
+  const market = takeSnapshot(cache);
+  const holder = market.isPaperMode ? PAPER_ACCOUNT_ID : (market.primary?.id ?? 0);
+  for (const leg of legs) {
+    const { underlying, lotSize, cap } = sizesOf(leg, market);
+    const net = netToCap(leg, market, holder, leg.tradingSymbol);
+    if (leg.orderQuantity > 0 && underCap(leg, leg.orderQuantity, cap, net, lotSize) === 0)
+      return `${underlying} ${cap} Limit reached for ${leg.tradingSymbol}`;
+  }
+  return undefined;
 };
