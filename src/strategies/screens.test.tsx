@@ -85,6 +85,16 @@ it('untouched legs follow the ATM strike in silence; edits that it undoes are na
   expect(button('Place Order').disabled).toBe(false);
 });
 
+it('places no strategy around an unknown ATM strike until the trader has changed something', async () => {
+  const { moveAtm } = await open(<PrebuiltStrategies />);
+  expect(button('Place Order').disabled).toBe(false);
+  await moveAtm(0);
+  expect(button('Place Order').disabled).toBe(true);
+  screen.getByText('No ATM strike yet: choose the strikes');
+  choose('Expiry', '25 Aug');
+  expect(button('Place Order').disabled).toBe(false);
+});
+
 it('names the expiry of a strategy where another one is selected', async () => {
   const { stores } = await open(<PrebuiltStrategies />);
   const warning = () => screen.queryByText(/^Expiry .*, not/)?.textContent;

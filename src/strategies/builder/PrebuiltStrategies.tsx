@@ -8,6 +8,7 @@ import Tab from '@mui/material/Tab';
 import Tabs from '@mui/material/Tabs';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
+import { readable } from '../../ui/page';
 import { CATEGORY_TABS, STRATEGY_CATEGORIES } from '../catalogue/categories';
 import { LegEditor } from '../legs/LegEditor';
 import { useLegContract } from '../legs/useLegContract';
@@ -73,7 +74,7 @@ const Catalogue = ({ selected, onSelect }: CatalogueProps) => {
 export const PrebuiltStrategies = () => {
   const [strategy, setStrategy] = useState(firstOf('Bullish'));
   const contract = useLegContract();
-  const { legs, setLegs, resetLegs, isOnHold } = useStrategyLegs(strategy.id, contract);
+  const { legs, setLegs, resetLegs, isOnHold, hasNoAtm } = useStrategyLegs(strategy.id, contract);
   const select = (chosen: StrategyDefinition) => {
     setStrategy(chosen);
     resetLegs();
@@ -89,6 +90,14 @@ export const PrebuiltStrategies = () => {
             {strategy.name}
           </Typography>
           <Chip size="small" label={`${legs.length} ${legs.length === 1 ? 'Leg' : 'Legs'}`} />
+          {hasNoAtm && (
+            <Typography
+              variant="body2"
+              sx={({ palette }) => ({ fontWeight: 600, color: readable.warning(palette.mode) })}
+            >
+              No ATM strike yet: choose the strikes
+            </Typography>
+          )}
           <Button size="small" startIcon={<RestartAlt />} onClick={resetLegs} sx={{ ml: 'auto' }}>
             Reset to ATM Strikes
           </Button>
@@ -98,7 +107,7 @@ export const PrebuiltStrategies = () => {
           contract={contract}
           legs={legs}
           setLegs={setLegs}
-          isOnHold={isOnHold}
+          isOnHold={isOnHold || hasNoAtm}
           netPremium={<NetPremiumDisplay orders={legs} />}
         />
       </Stack>

@@ -45,5 +45,7 @@ export const useStrategyLegs = (strategyId: string, contract: LegContract) => {
     setLegs: (legs: CustomOrderLeg[]) => setDraft({ legs, contractName, atm }),
     resetLegs: () => setDraft(undefined),
     isOnHold: hold !== undefined,
+    /** The strikes lie around the middle of the list, as far from the money as that may be. */
+    hasNoAtm: atm === 0 && !isCurrent,
   };
 };
