@@ -18,11 +18,10 @@ const place = vi.hoisted(() => vi.fn());
 vi.mock('../execution/flows/customOrders', () => ({ placeCustomBuy: place, placeCustomSell: place }));
 vi.mock('../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
 vi.mock('../model/instruments/instrumentFiles', () => {
-  const contracts = ['11', '25'].map((day) => ({
-    expiry: `2026-08-${day}T14:30:00`,
-    LotSize: 65,
-    FreezeQty: 1801,
-  }));
+  const contracts = [
+    { expiry: '2026-08-11T14:30:00', LotSize: 65, FreezeQty: 1801 },
+    { expiry: '2026-08-25T14:30:00', LotSize: 75, FreezeQty: 1801 },
+  ];
   // Every option has its symbol for an id.
   const list = {
     ofContract: () =>
@@ -106,7 +105,10 @@ it('names the expiry of a strategy where another one is selected', async () => {
 });
 
 it('rounds the quantity before it multiplies it, and waits for the answer to every leg', async () => {
-  const { stores } = await open(<PrebuiltStrategies />);
+  const { stores, moveAtm } = await open(<PrebuiltStrategies />);
+  // The legs have the earlier expiry, and its lots.
+  act(() => stores.instruments.setInstrumentExpiry('2026-08-25T14:30:00'));
+  await moveAtm(24_500);
   let answer = () => {};
   place.mockReturnValueOnce(new Promise<void>((settle) => (answer = settle)));
   act(() => stores.orders.setOrderQuantity(140));

@@ -23,14 +23,17 @@ export interface LegList {
   screen: LegScreen;
 }
 
-const useLegSizes = ({ underlying, expiry }: LegContract) => {
+const useLegSizes = ({ underlying }: LegContract) => {
   const cache = useQueryClient();
   const { indexContractExpirations } = useInstrumentStoreContext();
   const { orderQuantity } = useOrderStoreContext();
   const lotOf = (day: string) => getInstrumentDetails(indexContractExpirations, underlying, day).LotSize;
 
-  /** A quantity that was just typed is not whole lots yet. Rounded leg by leg, it would bend their ratio. */
-  const quantityOf = ({ multiplier }: CustomOrderLeg) => {
+  /**
+   * A quantity that was just typed is not whole lots yet, nor is one of another contract's lots. Rounded only after it was
+   * multiplied, it would bend the ratio of the legs.
+   */
+  const quantityOf = ({ multiplier, expiry }: CustomOrderLeg) => {
     const lot = lotOf(expiry);
     return multiplier * (orderQuantity && lot ? allowedQuantity(cache, orderQuantity, lot) : orderQuantity);
   };
