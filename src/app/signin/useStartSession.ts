@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import {
+  brokerAccountsKey,
   indexContractExpirationsKey,
   paperTradeAccount,
   setting,
@@ -9,6 +10,7 @@ import {
   storedInstrumentExpiry,
   storedInstrumentName,
   storedOrderQuantity,
+  xtsMarketSessionKey,
 } from '../../model';
 import {
   keepHedgeFlag,
@@ -55,6 +57,9 @@ export const useStartSession = () => {
   /** For a user without a broker account. */
   const tradeOnPaper = (accessToken: string): void => {
     const account = paperTradeAccount(accessToken);
+    // Another user may have signed in before and closed his broker's window: orders would go to his accounts.
+    cache.setQueryData(brokerAccountsKey, { data: [] });
+    cache.removeQueries({ queryKey: xtsMarketSessionKey });
     setThirdPartyBroker(account.brokerName);
     setPrimaryBroker(account);
     setPositionBroker(account);
