@@ -3,6 +3,7 @@ import {
   getInstrumentDetails,
   getNearestExpiryKey,
   InstrumentIntervals,
+  InstrumentLotSize,
   setting,
 } from '../../model';
 import type { UserSettings } from '../../model/user/records';
@@ -13,19 +14,24 @@ const ownQuantity: Partial<Record<string, 'nifty_default_qty' | 'sensex_default_
   SENSEX: 'sensex_default_qty',
 };
 
-/** With what a user starts to trade: the contract that expires next, its quantity and hedge; null without one. */
-export const orderEntryStart = (contracts: ContractExpirations | undefined, settings: UserSettings) => {
-  const contract = getNearestExpiryKey(contracts);
+/** For a login that is quicker than the instrument files: his first sales would go without the hedge that he has set. */
+const beforeFiles = { key: 'NIFTY', expiry: '' };
+
+/** With what a user starts to trade: the contract that expires next, its quantity and hedge; null when all have expired. */
+export const orderEntryStart = (contracts: ContractExpirations = {}, settings: UserSettings) => {
+  const hasFiles = Object.keys(contracts).length > 0;
+  const contract = hasFiles ? getNearestExpiryKey(contracts) : beforeFiles;
   if (!contract) return null;
   const { key: instrumentName, expiry } = contract;
   const quantityKey = ownQuantity[instrumentName];
+  const { LotSize } = getInstrumentDetails(contracts, instrumentName, expiry);
+  const lot = hasFiles ? LotSize : (InstrumentLotSize[instrumentName] ?? 0);
   return {
     instrumentName,
     instrumentExpiry: expiry,
     hedgeFlag: setting(settings, 'is_hedge'),
     hedgeDistance: (InstrumentIntervals[instrumentName] ?? 0) * setting(settings, 'hedge_interval'),
     orderQuantity:
-      (quantityKey && setting(settings, quantityKey)) ||
-      getInstrumentDetails(contracts, instrumentName, expiry).LotSize * setting(settings, 'lot_multiplier'),
+      (quantityKey && setting(settings, quantityKey)) || lot * setting(settings, 'lot_multiplier'),
   };
 };
