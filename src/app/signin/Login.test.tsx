@@ -17,6 +17,7 @@ import { userSettingsKey } from '../../model/user/keys';
 import { storedMtmSlTarget } from '../../rules';
 import type { BrokerLoginRequest } from '../../shell';
 import { accountService } from '../../shell/account';
+import { lateLogins } from '../frame/startupLoad';
 import { openDesktop } from '../testing/desktop';
 import { answerWithoutSettings } from '../testing/withoutSettings';
 import { Login } from './Login';
@@ -76,6 +77,14 @@ it('opens the sessions of the copying accounts, whoever of them cannot log in', 
   expect(notices()).toEqual([]);
   expect(cache.getQueryData(primaryBrokerKey)).toMatchObject({ tag: 'Primary', masterId: 1 });
   expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(10);
+});
+
+it('leaves an account whose broker is slow to the page that it opens', async () => {
+  sandbox.faults.set('kotak', { kind: 'late', on: 'tradeApiValidate', times: 1, delay: 5000 });
+  const cache = open();
+  await logIn(familyTrader);
+  await waitFor(() => expect(address()).toBe('/dashboard'), { timeout: 4500 });
+  expect(lateLogins(cache).accounts).toMatchObject([{ brokerName: 'Kotak' }]);
 });
 
 it('waits until the account service has saved the new sessions, and logs nobody in again for that', async () => {
@@ -268,8 +277,9 @@ describe('in the desktop program', () => {
       );
     });
 
-    it('asks for the code of an AngelOne account’s authenticator', async () => {
+    it('asks for the code of an AngelOne account’s authenticator, and opens the sessions of those that copy it', async () => {
       const account = makePrimary('AngleOne');
+      const copying = userOf(familyTrader).accounts.find(({ tag }) => tag === 'Double')!;
       client = sandbox.exchange.accounts.get(account.client_code!)!;
       openWith(signInAtBroker);
       await logIn(familyTrader);
@@ -282,7 +292,20 @@ describe('in the desktop program', () => {
       // The old code has gone, and the next one is typed at once.
       await userEvent.keyboard(`${oneTimeCode(client)}{Enter}`);
       await waitFor(() => expect(address()).toBe('/dashboard'));
-      expect(present(account.id).token?.interactive_token).not.toBe(account.token?.interactive_token);
+      for (const { id, token } of [account, copying])
+        expect(present(id).token?.interactive_token).not.toBe(token?.interactive_token);
+    });
+
+    it('leaves none of his accounts to the next user where a login ends at the broker', async () => {
+      makePrimary('Zerodha');
+      const cache = openWith(async () => {
+        throw new Error('User closed login window');
+      });
+      await logIn(familyTrader);
+      await ends();
+      await logIn(paperTrader);
+      await waitFor(() => expect(address()).toBe('/dashboard'));
+      expect(cache.getQueryData(brokerAccountsKey)?.data).toEqual([]);
     });
 
     it.each([

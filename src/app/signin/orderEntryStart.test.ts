@@ -14,7 +14,7 @@ const contract = (day: string, LotSize: string) => ({
 const niftyFirst = { SENSEX: [contract('13', '20')], NIFTY: [contract('04', '65'), contract('11', '65')] };
 const sensexFirst = { SENSEX: [contract('10', '20')], NIFTY: [contract('11', '65')] };
 
-it.each<[string, typeof niftyFirst, UserSettings, object]>([
+it.each<[string, typeof niftyFirst | undefined, UserSettings, object]>([
   [
     'a lot of the next contract, five strikes hedged',
     niftyFirst,
@@ -38,6 +38,12 @@ it.each<[string, typeof niftyFirst, UserSettings, object]>([
     sensexFirst,
     { lot_multiplier: 4, sensex_default_qty: 100, nifty_default_qty: 130 },
     { instrumentName: 'SENSEX', hedgeDistance: 500, orderQuantity: 100 },
+  ],
+  [
+    'NIFTY and the hedge of the settings while the instrument files are on their way',
+    undefined,
+    { is_hedge: 1, lot_multiplier: 5 },
+    { instrumentName: 'NIFTY', hedgeFlag: true, hedgeDistance: 250, orderQuantity: 325 },
   ],
 ])('starts with %s', (_, contracts, settings, start) =>
   expect(orderEntryStart(contracts, settings)).toMatchObject(start),

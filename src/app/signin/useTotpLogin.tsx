@@ -1,14 +1,19 @@
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
-import { useRefreshPrimaryBroker } from '../../execution/page';
+import type { BrokerAccount } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useAngleOneToken, useNirmalBangToken } from '../../shell/account/page';
 import { notifyFailure, OtpDialog, TOTP_LENGTH, useBusy } from '../../ui/page';
 
-/** Logs the primary account in at a broker that wants the code of the user's authenticator every time. */
-export const useTotpLogin = (leaveFor: (address: string) => void) => {
+/**
+ * Logs the primary account in at a broker that wants the code of the user's authenticator every time, and then the
+ * accounts that copy it: the night has ended their sessions, too.
+ */
+export const useTotpLogin = (
+  logInCopyingAccounts: (accounts: BrokerAccount[], primaryId: number) => Promise<void>,
+  leaveFor: (address: string) => void,
+) => {
   const { primaryBroker } = useInstrumentStoreContext();
-  const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const { mutateAsync: openAngleOneSession } = useAngleOneToken();
   const { mutateAsync: openNirmalBangSession } = useNirmalBangToken();
   const [isOpen, setOpen] = useState(false);
@@ -26,7 +31,8 @@ export const useTotpLogin = (leaveFor: (address: string) => void) => {
     }
     try {
       const { brokercredentials } = await openSession({ totp, brokerId });
-      if (!refreshPrimaryBroker(brokercredentials)) return;
+      if (!brokercredentials?.length) return;
+      await logInCopyingAccounts(brokercredentials, brokerId);
     } catch (failure) {
       setRefusal(notifyFailure(failure, 'Authentication failed. '));
       setTotp('');
