@@ -197,6 +197,31 @@ describe('logging accounts in', () => {
     expect(invoke.mock.calls.map(([channel]) => channel)).toEqual(['createMultipleUserBroker']);
   });
 
+  it('saves each by itself where the account service refuses one of them, and none where it fails at all', async () => {
+    const accounts = [account(20), account(21), account(22)];
+    let refused = [20, 21, 22];
+    invoke.mockImplementation(async (channel: string, { reqPayload }) => {
+      if (channel !== 'createMultipleUserBroker') return session;
+      if (reqPayload.raw_datas.some(({ data }: { data: BrokerAccount }) => refused.includes(data.id)))
+        throw new Error(JSON.stringify({ isError: true, message: 'Bad', statusCode: 500 }));
+      return { data: { data: accounts } };
+    });
+    vi.useFakeTimers();
+    const logIn = async () => {
+      const restored = createMultipleBrokerCredentials(accounts);
+      await vi.runAllTimersAsync();
+      return restored;
+    };
+    expect(await logIn()).toMatchObject({ isError: true });
+    refused = [21];
+    expect(await logIn()).toMatchObject({
+      isError: false,
+      success: accounts,
+      failed: [{ broker: 'server 21' }],
+    });
+    vi.useRealTimers();
+  });
+
   it('asks a broker that has not answered once more, and no other', async () => {
     const answers = [{ isError: true, message: 'No answer within 10 s', isUnanswered: true }, session];
     invoke.mockImplementation(async (channel: string, call: BrokerAccount) => {

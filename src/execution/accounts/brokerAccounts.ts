@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { LoginError, LoginResult } from '../../gateway';
+import { catchErrors, isRefusal, type LoginError, type LoginResult } from '../../gateway';
 import {
   type BrokerAccount,
   brokerAccountsKey,
@@ -150,12 +150,39 @@ export const createMultipleBrokerCredentials = async (
   }
   if (logins.length === 0) return { isError: false, success: [], failed };
   try {
-    const saved = await saveLogins(logins);
-    for (const { data } of logins) unsavedSessions.delete(data.id);
-    return { isError: false, success: saved, failed };
+    const { saved, refused } = await saveEach(logins);
+    return { isError: false, success: saved, failed: [...failed, ...refused] };
   } catch (failure) {
     return { isError: true, message: 'Parallel verification failed', error: reasonOf(failure) };
   }
+};
+
+/** The account service is there, and stumbles over what it is sent: it would do so again. */
+const isFinal = (failure: unknown): boolean =>
+  [400, 413, 422, 500].includes(catchErrors(failure).statusCode ?? 0);
+
+/** One account that the service does not take would keep the user from all, so each is then saved by itself. */
+const saveEach = async (logins: AccountLogin[]) => {
+  let saved: BrokerAccount[] = [];
+  const refused: FailedLogin[] = [];
+  const save = async (some: AccountLogin[], tries?: number) => {
+    saved = await saveLogins(some, tries);
+    for (const { data } of some) unsavedSessions.delete(data.id);
+  };
+  const saveAlone = (login: AccountLogin) =>
+    save([login], 1).catch((failure) => {
+      if (!isFinal(failure)) throw failure;
+      refused.push({ broker: login.data.brokerServer, error: reasonOf(failure) });
+    });
+  try {
+    await save(logins);
+  } catch (failure) {
+    if (!isFinal(failure)) throw failure;
+    for (const login of logins) await saveAlone(login);
+    // It stumbles over all of them, so the fault is its own and may pass: it is asked again later.
+    if (saved.length === 0 && !isRefusal(failure)) throw failure;
+  }
+  return { saved, refused };
 };
 
 const openSession = async (account: BrokerAccount): Promise<LoginResult | LoginError> => {
