@@ -4,6 +4,7 @@ import { ipcBridge } from '../../shell/bridge/page';
 import type { PositionWindowData } from '../../shell/records';
 import { NoticeProvider, NoticesInFooter, usePointedAt, usePush, WindowTheme } from '../../ui/page';
 import { BrokerPositionsWindow } from './BrokerPositionsWindow';
+import { useSilence } from './useSilence';
 import { blankWindow, nextWindowState } from './windowState';
 
 /** All that the window shows comes from the main page: a start record, then a live one several times a second. */
@@ -17,7 +18,11 @@ const useWindowState = () => {
     startTransition(() => dispatch({ is, record, isPointedAt }));
   };
   usePush('positionWindow', (record) => take('start', record));
-  usePush('receive-in-position-window', (record) => take('live', record));
+  const heard = useSilence();
+  usePush('receive-in-position-window', (record) => {
+    heard();
+    take('live', record);
+  });
   useEffect(() => {
     const bridge = ipcBridge();
     // Without an answer the pushes still bring the data.

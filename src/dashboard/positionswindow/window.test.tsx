@@ -75,6 +75,21 @@ const expanded = () =>
 const sent = (channel: string) =>
   desktop.send.mock.calls.filter(([name]) => name === channel).map(([, value]) => value);
 
+it('says that its figures stand still while the main page sends none', () => {
+  vi.useFakeTimers();
+  const pass = (seconds: number) => {
+    for (let step = 0; step < seconds * 20; step += 1) act(() => void vi.advanceTimersByTime(50));
+  };
+  live([account(1)]);
+  pass(9);
+  expect(screen.queryByRole('alert')).toBeNull();
+  pass(1);
+  expect(screen.getByRole('alert').textContent).toContain('these figures stand still');
+  live([account(1)]);
+  pass(1);
+  expect(screen.queryByRole('alert')).toBeNull();
+});
+
 it('opens the first account of a start record, and is emptied by a live one alone', () => {
   start(account(1), account(2));
   start();
