@@ -6,7 +6,7 @@ import { useBrokerCredential } from '../execution/page';
 import { takesPart } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
 import { inDesktop } from '../shell/bridge/page';
-import { green, selectMenuProps } from '../ui/page';
+import { green, red, selectMenuProps } from '../ui/page';
 import { useSatelliteWindows } from './satelliteWindows';
 import { ToolbarButton } from './toolbar/ToolbarButton';
 
@@ -17,8 +17,9 @@ export const PositionBrokerSelect = () => {
   const { openPositionWindow } = useSatelliteWindows();
   if (!accounts?.data.length || primaryBroker.isPaperTrade) return null;
 
+  // One that has just been exited is switched off, and still shown.
   const choices = accounts.data
-    .filter(takesPart)
+    .filter((account) => takesPart(account) || account.id === positionBroker.id)
     .toSorted((one, other) => String(one.role ?? '').localeCompare(String(other.role ?? '')));
   return (
     <>
@@ -34,7 +35,7 @@ export const PositionBrokerSelect = () => {
         slotProps={{ select: { MenuProps: selectMenuProps } }}
         sx={{ minWidth: 130 }}
       >
-        {choices.map(({ id, tag, interactiveUserId, marketUserId }) => (
+        {choices.map(({ id, tag, interactiveUserId, marketUserId, copyTradeStatus }) => (
           <MenuItem key={id} value={id}>
             <Box
               component="span"
@@ -44,7 +45,7 @@ export const PositionBrokerSelect = () => {
                 height: 8,
                 mr: 1,
                 borderRadius: '50%',
-                backgroundColor: green.E1(palette.mode),
+                backgroundColor: (takesPart({ copyTradeStatus }) ? green : red).E1(palette.mode),
               })}
             />
             {tag || interactiveUserId || marketUserId || '—'}

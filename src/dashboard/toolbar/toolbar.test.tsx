@@ -111,6 +111,13 @@ describe('the shown account', () => {
     expect(stores.instruments.positionBroker.id).toBe(1);
   });
 
+  it('keeps its name when it is switched off', async () => {
+    const accounts = [account(1, { role: 'primary' }), account(2, { copyTradeStatus: 0 })];
+    const { stores } = await openPage(<PositionBrokerSelect />, { accounts });
+    act(() => stores.instruments.setPositionBroker(accounts[1] as BrokerAccount));
+    expect(screen.getByRole('combobox', { name: 'Broker' }).textContent).toBe('USER2');
+  });
+
   it('is not chosen on paper', async () => {
     await openPage(<PositionBrokerSelect />, { accounts: [account(1)], settings: { isPaperMode: 1 } });
     expect(screen.queryByRole('combobox')).toBeNull();

@@ -32,11 +32,18 @@ export const choosePrimaryBroker = (
   };
 };
 
-/** The account whose positions are shown, after another one has become the primary. */
+/**
+ * The account whose positions are shown, after another one has become the primary. Every change of an account brings the
+ * same primary anew, with the list of `accounts`: then a family account stays shown, or the trader's next exit would
+ * close the primary's positions in place of its own.
+ */
 export const followPrimaryBroker = (
   shown: BrokerAccount | undefined,
   primary: BrokerAccount,
+  accounts: readonly BrokerAccount[] = [],
 ): BrokerAccount => {
+  const family = accounts.find(({ id }) => id === shown?.id);
+  if (family && family.id !== primary.id) return family;
   const stays = shown && shown.id !== primary.id && primary.isPaperTrade;
   const next = stays ? shown : { ...primary };
   if (!next.isPaperTrade) return next;

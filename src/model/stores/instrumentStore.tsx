@@ -116,8 +116,10 @@ export const InstrumentStoreProvider = ({ children }: { children: ReactNode }) =
   const { indexContractExpirations, setIndexContractExpirations, setInstrumentExpiry } = values;
 
   useLayoutEffect(() => {
+    const isStillPrimary = cache.getQueryData(primaryBrokerKey)?.id === primaryBroker.id;
+    const accounts = isStillPrimary ? cache.getQueryData(brokerAccountsKey)?.data : undefined;
     cache.setQueryData(primaryBrokerKey, primaryBroker);
-    setPositionBroker((shown) => followPrimaryBroker(shown, primaryBroker));
+    setPositionBroker((shown) => followPrimaryBroker(shown, primaryBroker, accounts));
   }, [cache, primaryBroker, setPositionBroker]);
 
   useLayoutEffect(() => {

@@ -106,6 +106,20 @@ describe('the instrument store', () => {
     expect(cache.getQueryData(primaryBrokerKey)?.id).toBe(3);
   });
 
+  it('goes on showing a family account when a change of an account brings the same primary anew', async () => {
+    const takeOver = (...family: BrokerAccount[]) => {
+      cache.setQueryData(brokerAccountsKey, { data: [account(1, 'primary'), ...family] });
+      act(() => store.current.setPrimaryBroker(account(1, 'primary')));
+    };
+    cache.setQueryData(brokerAccountsKey, { data: [account(1, 'primary'), account(2)] });
+    const store = await open();
+    act(() => store.current.setPositionBroker(account(2)));
+    takeOver({ ...account(2), multiplier: 3 });
+    expect(store.current.positionBroker).toMatchObject({ id: 2, multiplier: 3 });
+    takeOver();
+    expect(store.current.positionBroker.id).toBe(1);
+  });
+
   it('selects the stored contract while it is listed, else the first to expire', async () => {
     setLocalStorageData(storedInstrumentExpiry, contracts.NIFTY[0]?.expiry);
     const store = await open();

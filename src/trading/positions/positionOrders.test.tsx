@@ -167,6 +167,17 @@ it.each([
   expect(order).toMatchObject({ tradingSymbol: position.tradingSymbol, isExit: each.isExit });
 });
 
+it('orders nothing at the position of an account that is switched off, and so would get none of it', async () => {
+  const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
+  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
+  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode="buy" />, { accounts });
+  const { primaryBroker, setPositionBroker } = page.stores.instruments;
+  act(() => setPositionBroker({ ...primaryBroker, id: 2, tag: 'Half', copyTradeStatus: 0 }));
+  await press('Place order');
+  screen.getByText('Cannot execute action while Half is switched off');
+  expect(buy).not.toHaveBeenCalled();
+});
+
 it('has the price of a chosen strike sent, also after a market login has forgotten it', async () => {
   setLocalStorageData(storedMovedStrike(position.tradingSymbol), { strike: 25_500, instId: 77 });
   page = await openPage(<MoveToCustomStrike data={row!} />, { accounts: [{ id: 1, role: 'primary' }] });

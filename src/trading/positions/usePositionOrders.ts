@@ -2,7 +2,14 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { refuseIfLeaving, useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { findNearestMultiple, now, readSymbol, type TradingSymbol } from '../../model';
+import {
+  accountLabel,
+  findNearestMultiple,
+  now,
+  readSymbol,
+  type TradingSymbol,
+  takesPart,
+} from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
 import { isExitTriggredKey } from '../../rules';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
@@ -36,10 +43,14 @@ export const usePositionOrders = () => {
   const partAtPrimary = (tradingSymbol: TradingSymbol, units: number) =>
     atPrimary(cache, positionBroker.id, { tradingSymbol, units }, contractOf(tradingSymbol).LotSize || 1);
 
-  /** Whether an exit of all positions forbids any other action now; then a notice says so. */
+  /** Whether an exit of all positions, or of the shown account, forbids any other action now; then a notice says so. */
   const refuseWhileExiting = (): boolean => {
-    if (!cache.getQueryData(isExitTriggredKey)) return false;
-    enqueueSnackbar('Cannot execute action while exit is triggered', { variant: 'error' });
+    const { id, copyTradeStatus = 1 } = positionBroker;
+    // Its exit has switched it off: the keys would trade at all accounts but this one.
+    const isOff = id !== primaryBroker.id && !takesPart({ copyTradeStatus });
+    if (!isOff && !cache.getQueryData(isExitTriggredKey)) return false;
+    const reason = isOff ? `${accountLabel(positionBroker)} is switched off` : 'exit is triggered';
+    enqueueSnackbar(`Cannot execute action while ${reason}`, { variant: 'error' });
     return true;
   };
 
