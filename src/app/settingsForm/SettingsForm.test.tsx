@@ -209,6 +209,15 @@ describe('a save', () => {
     expect(field('MTM Stoploss').value).toBe(typed);
   });
 
+  it('sets a stop loss at 0 where the service has a 0 for none, as a text that a reload takes for set', async () => {
+    cache.setQueryData(mtmKey(7), { data: 2100 });
+    open({ predefined_mtm_sl: 0 });
+    await press('RMS', 'tab');
+    await type('MTM Stoploss', '0');
+    await save();
+    expect(storedMtmRecord('SL')?.value).toBe('0');
+  });
+
   it.each([
     ['lets a profit that was typed act at once, though the MTM has fallen below it', '1200', 1],
     ['leaves a profit that was not changed to the day that has reached it', '1000', 0],

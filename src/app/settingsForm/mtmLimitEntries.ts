@@ -42,20 +42,29 @@ export const withZeroLimits = (cache: QueryClient, settings: UserSettings): User
   return marked;
 };
 
+/** In the form the number 0 is the service's for none, and a text is a level. */
+const levelIn = (settings: UserSettings, kind: LimitKind): number | null => {
+  const value = settings[settingOf[kind]];
+  return value === 0 ? null : levelOf(value);
+};
+
+/** As a number, 0 would pass for none once the page has reloaded. */
+const recorded = (level: number): number | string => level || '0';
+
 /**
- * Puts the edited MTM limits into force. One that stands as it was loaded is left alone: it may have been trailed
- * since then.
+ * Puts the MTM limits of the edited form into force. One that stands there as it was loaded is left alone: it may have
+ * been trailed since then.
  */
 export const applyMtmLimits = (cache: QueryClient, loaded: UserSettings, edited: UserSettings): void => {
   for (const kind of ['SL', 'Target'] as const) {
-    const level = levelOf(edited[settingOf[kind]]);
-    if (level === levelOf(loaded[settingOf[kind]])) continue;
+    const level = levelIn(edited, kind);
+    if (level === levelIn(loaded, kind)) continue;
     if (level === null) {
       clearMtmLimit(cache, kind);
       continue;
     }
     changeMtmRecord(cache, kind, {
-      value: level,
+      value: recorded(level),
       ...(kind === 'SL' && { slAnchorMtm: null, highestMtmSeen: null }),
     });
     const primary = cache.getQueryData(primaryBrokerKey);

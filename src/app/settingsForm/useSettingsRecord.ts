@@ -58,7 +58,7 @@ export const useSettingsRecord = () => {
     const payload = settingsPayload(formData, themeMode);
     const text = intervalWarning(cache, settings ?? {}, payload);
     if (!(await mayEnd({ title: 'Save another strike interval?', confirmLabel: 'Save', text }))) return;
-    applyMtmLimits(cache, settings ?? {}, payload);
+    applyMtmLimits(cache, loaded.current, formData);
     logInfo('User Action Save Settings', payload);
     try {
       const saved = await upsertSettings(payload);
