@@ -59,7 +59,7 @@ export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { hedgesInTheWay, namesOf } from './placement/decide/hedgesInTheWay';
-export { isTooLarge, quantityLimitRefusal, strikeLimitRefusal } from './placement/decide/orderLimits';
+export { isTooLarge, limitRefusal, strikeLimitRefusal } from './placement/decide/orderLimits';
 export { arePaperOrdersAnswered, isPaperBookShown } from './placement/send/paperOrder';
 export { isStopped, resumeOrders, stopOrders } from './placement/send/stopFlag';
 export { nameUnderWay } from './placement/tell/nameUnderWay';

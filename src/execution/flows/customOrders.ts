@@ -16,6 +16,7 @@ import {
 } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
+import { limitRefusal } from '../placement/decide/orderLimits';
 import { outcomeOfExit } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderTicket } from '../records';
 import { failureText } from '../ticket';
@@ -161,6 +162,9 @@ export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Pro
     const bought = order.isHedge && hedgeOf(sold, order.hedgeDistance, page);
     const hedge = bought && (await ticketFor(order, page, 'BUY', bought, quantity('buy')));
     const sell = await ticketFor(order, page, 'SELL', sold, quantity('sell'));
+    // The hedge alone is another trade. The sale goes on without a hedge that is refused.
+    const refusal = hedge && limitRefusal(page.cache, [sell]);
+    if (refusal) throw new Error(refusal);
 
     const isSellFirst = setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst');
     return runLegs({

@@ -3,7 +3,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { CustomOrderLeg } from '../../execution';
-import { quantityLimitRefusal, strikeLimitRefusal, useCustomBuy, useCustomSell } from '../../execution/page';
+import { limitRefusal, useCustomBuy, useCustomSell } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { allowedQuantity, getInstrumentDetails, type InstrumentId, now } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
@@ -80,7 +80,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     if (isRefusedQuantity(wasLeftEmpty() ? 0 : orderQuantity)) return;
     // Some of the legs alone are another trade: a sold one may lack the bought one that covers it.
     const orders = legs.map(orderOf);
-    const refusal = strikeLimitRefusal(cache, orders) ?? quantityLimitRefusal(cache, orders);
+    const refusal = limitRefusal(cache, orders);
     if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });
     setIsPlacing(true);
     await Promise.allSettled(legs.map(send));

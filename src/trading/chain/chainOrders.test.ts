@@ -3,6 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { createOrderPromises } from '../../execution/placement/createOrderPromises';
 import type { OrderTicket } from '../../execution/records';
+import { atmValuesKey } from '../../marketdata';
 import { type BrokerAccount, pause, type UserSettings, userSettingsKey } from '../../model';
 import { getExchangeId } from '../../model/instruments/instrumentLookups';
 import { buyOrder, type ChainPage, sellOrder } from './chainOrders';
@@ -82,6 +83,15 @@ describe('the sale of two legs', () => {
     // The put is paired with the call's hedge.
     expect(steps.indexOf('> SELL 65 PE 24500')).toBeGreaterThan(steps.indexOf(`< BUY 65 CE ${call}`));
     expect(steps.indexOf('> SELL 65 CE 24500')).toBeGreaterThan(steps.indexOf(`< BUY 65 PE ${put}`));
+  });
+
+  it('buys no hedge for what the user has ruled out to sell', async () => {
+    vi.spyOn(console, 'error').mockReturnValue();
+    const hedged = page({ max_strike: 2 }, { hedgeFlag: true });
+    hedged.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });
+    await sellOrder(straddle, hedged);
+    expect(road).toEqual([]);
+    expect(enqueueSnackbar).toHaveBeenCalledOnce();
   });
 
   it('goes before its hedges where the user wants that', async () => {

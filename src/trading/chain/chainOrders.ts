@@ -1,7 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderExecutor } from '../../execution';
-import { createOrderPromises, type OrderLatencyStore, runExecutors } from '../../execution/page';
+import {
+  createOrderPromises,
+  limitRefusal,
+  type OrderLatencyStore,
+  runExecutors,
+} from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   hedgeStrikeOf,
@@ -51,24 +56,28 @@ const sellLeg = (page: ChainPage, type: OptionType, strike: number): ChainOrderL
   instrumentID: page.strikePriceMapper.get(`${strike}${type}`) ?? 0,
 });
 
+const quantityOf = ({ orderSide }: ChainOrderLeg, { cache, orderQuantity }: ChainPage): number =>
+  Math.abs(
+    orderQuantity *
+      setting(
+        cache.getQueryData(userSettingsKey),
+        orderSide === 'BUY' ? 'buy_multiplier' : 'sell_multiplier',
+      ),
+  );
+
 /** The orders of all accounts for these legs; none has left yet, except on paper. */
-const ordersFor = (legs: ChainOrderLeg[], page: ChainPage, logContext: LogContext): OrderExecutor[] => {
-  const settings = page.cache.getQueryData(userSettingsKey);
-  return legs.flatMap((leg) =>
+const ordersFor = (legs: ChainOrderLeg[], page: ChainPage, logContext: LogContext): OrderExecutor[] =>
+  legs.flatMap((leg) =>
     createOrderPromises({
       ...leg,
       queryClient: page.cache,
       positionBroker: page.positionBroker,
       instrumentBroker: page.thirdPartyBroker,
-      orderQuantity: Math.abs(
-        page.orderQuantity *
-          setting(settings, leg.orderSide === 'BUY' ? 'buy_multiplier' : 'sell_multiplier'),
-      ),
+      orderQuantity: quantityOf(leg, page),
       logContext,
       returnExecutors: true,
     }),
   );
-};
 
 /** The orders report their own failures; this is for what keeps a press from getting that far. */
 const orNotice = async (side: 'BUY' | 'SELL', legs: TwoLegs, page: ChainPage, place: () => Promise<void>) => {
@@ -93,12 +102,21 @@ const wings = ({ ceStrike, peStrike }: TwoLegs, page: ChainPage): Promise<ChainO
   ]);
 };
 
+/** The hedges alone are another trade, so none is bought where the user's own limits refuse both sales. */
+const refuseHedgesAlone = (sold: ChainOrderLeg[], page: ChainPage): void => {
+  const refusals = sold.map((leg) =>
+    limitRefusal(page.cache, [{ ...leg, orderQuantity: quantityOf(leg, page) }]),
+  );
+  if (refusals.every(Boolean)) throw new Error(refusals[0]);
+};
+
 /** Sells a call and a put on every copying account, each behind its hedge where hedging is on. */
 export const sellOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'> =>
   orNotice('SELL', legs, page, async () => {
     const hedges = page.hedgeFlag ? await wings(legs, page) : [];
     // The put goes first: so it pairs with the call's wing, and the call with the put's.
     const sold = [sellLeg(page, 'PE', legs.peStrike), sellLeg(page, 'CE', legs.ceStrike)];
+    if (page.hedgeFlag) refuseHedgesAlone(sold, page);
     await runExecutors({
       cache: page.cache,
       setTimestamp: page.setTimestamp,

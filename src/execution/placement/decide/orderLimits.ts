@@ -161,11 +161,13 @@ export const underCap = (
 };
 
 /** As `strikeLimitRefusal`, for the quantity that the user may hold of an option. */
-export const quantityLimitRefusal = (
+const quantityLimitRefusal = (
   cache: QueryClient,
   legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'orderSide' | 'orderQuantity'>[],
 ): string | undefined => {
   const market = takeSnapshot(cache);
+  // What the primary holds limits no order that it does not take.
+  if (!market.isPaperMode && setting(market.settings, 'disable_primary')) return undefined;
   const holder = market.isPaperMode ? PAPER_ACCOUNT_ID : (market.primary?.id ?? 0);
   for (const leg of legs) {
     const { underlying, lotSize, cap } = sizesOf(leg, market);
@@ -175,3 +177,9 @@ export const quantityLimitRefusal = (
   }
   return undefined;
 };
+
+/** Why the user's own limits refuse one of several legs that are one trade. */
+export const limitRefusal = (
+  cache: QueryClient,
+  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'orderSide' | 'orderQuantity'>[],
+): string | undefined => strikeLimitRefusal(cache, legs) ?? quantityLimitRefusal(cache, legs);
