@@ -301,4 +301,10 @@ it('connects Upstox, Zerodha and Kambala through their return pages in a plain b
     3,
   );
   expect(secrets.filter((secret) => seen.includes(secret))).toEqual([]);
+
+  await page.evaluate(() => localStorage.clear());
+  await page.goto(home);
+  const isTrading = signIn({ mainPage: page }, 0);
+  await logInAtBroker(page, clients[0]!);
+  await isTrading;
 });

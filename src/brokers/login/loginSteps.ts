@@ -23,7 +23,6 @@ export const askForCode = async (
   return URL.canParse(redirect.url) ? new URL(redirect.url).searchParams.get(codeName) : null;
 };
 
-const DASHBOARD = '/dashboard';
 /** The tab remembers which page the broker's has taken the place of. */
 const LEFT_PAGE = 'leftForBroker';
 
@@ -41,9 +40,8 @@ export const leavingText = (server: string | undefined): string =>
     ? `You log in on ${server}'s own page, in place of this one: until you are back, no stop loss, target or rule acts. Price rules and timed exits end.`
     : '';
 
-/** Whether this tab's login has begun on the dashboard, where all that has to act waits for the trader's return. */
-export const hasLeftDashboard = (): boolean => sessionStorage.getItem(LEFT_PAGE) === DASHBOARD;
-export const returnToDashboard = (): void => location.replace(DASHBOARD);
+/** The page on which this tab's login has begun. There the trader goes on, and all that has to act waits for his return. */
+export const leftPage = (): string | null => sessionStorage.getItem(LEFT_PAGE);
 
 /** Keeps what the return page needs and may not learn from an address. */
 const keepForReturn = ({

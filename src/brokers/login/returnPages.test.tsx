@@ -30,31 +30,35 @@ it.each([
     { replaced: ['/dashboard'], opened: [], told: 'Kambala: Invalid code' },
   ],
   ['/dashboard', 'status=cancelled', saved, { replaced: ['/dashboard'], opened: [], told: '' }],
-  ['/login', 'code=new', saved, { replaced: [], opened: [LINK], told: '' }],
-])('a login that began on %s and comes back with %s', async (pathname, query, finish, expected) => {
-  applyDeploymentSettings({
-    app: { brokerLoginPages: {} },
-    gateway: {},
-    marketData: {},
-    model: { storeHashKey: 'test' },
-  } as DeploymentSettings);
-  const [assign, replace] = [vi.fn(), vi.fn()];
-  vi.stubGlobal('location', { ...location, pathname, assign, replace });
-  leaveForBroker({ address: 'https://broker.test' } as never, { brokerServer: 'Kambala' });
-  assign.mockClear();
-  vi.mocked(finishKambala).mockImplementation(finish);
-  render(
-    <QueryClientProvider client={new QueryClient()}>
-      <SnackbarProvider>
-        <MemoryRouter initialEntries={[`/kambala-redirect?${query}`]}>
-          <KambalaRedirect />
-        </MemoryRouter>
-      </SnackbarProvider>
-    </QueryClientProvider>,
-  );
-  if (expected.opened.length > 0) await screen.findByText(/This window will automatically close/);
-  else await waitFor(() => expect(replace).toHaveBeenCalled());
-  expect(replace.mock.calls.flat()).toEqual(expected.replaced);
-  expect(assign.mock.calls.flat()).toEqual(expected.opened);
-  expect(Object.values(sessionStorage).join()).toContain(expected.told);
-});
+  ['/login', 'code=morning', saved, { replaced: ['/login'], opened: [], told: '' }],
+  ['', 'code=new', saved, { replaced: [], opened: [LINK], told: '' }],
+])(
+  'a login that began on "%s" in this tab and comes back with %s',
+  async (pathname, query, finish, expected) => {
+    applyDeploymentSettings({
+      app: { brokerLoginPages: {} },
+      gateway: {},
+      marketData: {},
+      model: { storeHashKey: 'test' },
+    } as DeploymentSettings);
+    const [assign, replace] = [vi.fn(), vi.fn()];
+    vi.stubGlobal('location', { ...location, pathname, assign, replace });
+    if (pathname) leaveForBroker({ address: 'https://broker.test' } as never, { brokerServer: 'Kambala' });
+    assign.mockClear();
+    vi.mocked(finishKambala).mockImplementation(finish);
+    render(
+      <QueryClientProvider client={new QueryClient()}>
+        <SnackbarProvider>
+          <MemoryRouter initialEntries={[`/kambala-redirect?${query}`]}>
+            <KambalaRedirect />
+          </MemoryRouter>
+        </SnackbarProvider>
+      </QueryClientProvider>,
+    );
+    if (expected.opened.length > 0) await screen.findByText(/This window will automatically close/);
+    else await waitFor(() => expect(replace).toHaveBeenCalled());
+    expect(replace.mock.calls.flat()).toEqual(expected.replaced);
+    expect(assign.mock.calls.flat()).toEqual(expected.opened);
+    expect(Object.values(sessionStorage).join()).toContain(expected.told);
+  },
+);

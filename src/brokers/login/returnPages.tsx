@@ -8,7 +8,7 @@ import { useUpsertBroker } from '../../execution/page';
 import { useWhenChanged } from '../../model/page';
 import { InstallerButtons, tellAfterReload } from '../../ui/page';
 import { NO_TOKEN, reasonOf } from '../replies';
-import { hasLeftDashboard, returnToDashboard } from './loginSteps';
+import { leftPage } from './loginSteps';
 import { finishKambala, finishWithState } from './returns';
 import { useWebLogins, type WebServer } from './webLogins';
 
@@ -24,15 +24,15 @@ interface ReturnPageProps {
   finish: (code: string) => Promise<string>;
 }
 
-/** Beside the dashboard, to which the trader returns, the desktop program would trade everything twice. */
+/** Beside the page to which the trader returns, the desktop program would trade everything twice. */
 const openDesktop = (token: string): void => {
-  if (!hasLeftDashboard()) location.assign(`pavona://open?access_token=${encodeURIComponent(token)}`);
+  if (!leftPage()) location.assign(`pavona://open?access_token=${encodeURIComponent(token)}`);
 };
 
 const tellFailure = (failure: unknown, server: WebServer): void => {
   const reason = reasonOf(failure) || NO_TOKEN;
   const options = { variant: 'error', brokerId: server } as const;
-  if (hasLeftDashboard()) tellAfterReload(`${server}: ${reason}`, { ...options, persist: true });
+  if (leftPage()) tellAfterReload(`${server}: ${reason}`, { ...options, persist: true });
   else enqueueSnackbar(reason, options);
 };
 
@@ -72,7 +72,8 @@ const ReturnPage = (props: ReturnPageProps) => {
   const [isWaiting, setWaiting] = useState(true);
   useWhenChanged([code], () => {
     const exchange = code ? exchangeOnce(code, props) : Promise.resolve();
-    void exchange.then(hasLeftDashboard() ? returnToDashboard : () => setWaiting(false));
+    const page = leftPage();
+    void exchange.then(() => (page ? location.replace(page) : setWaiting(false)));
   });
   return (
     <Stack
