@@ -8,8 +8,5 @@ export const asSaved = ({ masterId, isPaperTrade, tempName, ...account }: Broker
   return { ...account, id: masterId ?? account.id, token: Object.keys(session).length > 0 ? session : null };
 };
 
-export const savedAccount = (cache: QueryClient, id: number | undefined): BrokerAccount | undefined =>
-  cache
-    .getQueryData(brokerAccountsKey)
-    ?.data.map(asSaved)
-    .find((account) => account.id === id);
+export const savedAccounts = (cache: QueryClient): BrokerAccount[] =>
+  (cache.getQueryData(brokerAccountsKey)?.data ?? []).map(asSaved);

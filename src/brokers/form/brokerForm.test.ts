@@ -4,7 +4,7 @@ import { applyDeploymentSettings, type BrokerAccount, choosePrimaryBroker } from
 import type { FormPlace } from '../records';
 import { asSaved } from '../savedAccounts';
 import { validateBrokerForm } from './brokerFields';
-import { draftOf, handleBrokerServerChange, loadBrokerIntoForm } from './formRecords';
+import { draftOf, handleBrokerServerChange, loadBrokerIntoForm, presentIn } from './formRecords';
 
 beforeAll(() => applyDeploymentSettings(sandboxSettings('http://sandbox', '')));
 
@@ -70,6 +70,16 @@ it('saves what was typed over the account as it stands by then', () => {
     proxyConfig: undefined,
   });
   expect(draftOf(loadBrokerIntoForm(account), 'list', account).proxyConfig).toEqual(account.proxyConfig);
+});
+
+it.each<[string, object, boolean]>([
+  ['the same client', { brokerId: 'm1' }, true],
+  ['another client', { brokerId: 'M2' }, false],
+  ['the same id at another address', { InteractiveUrl: 'https://other.example' }, false],
+  ["a dealer's login, which stands for several clients", { isDealer: 1 }, false],
+])('sees whether an account is added again: %s', (_, typed, isSame) => {
+  const again = { ...loadBrokerIntoForm(account), id: undefined, ...typed };
+  expect(presentIn([account], again, 'list')).toBe(isSame ? account : undefined);
 });
 
 it('gives a server no password or code secret that was typed or saved for another', () => {

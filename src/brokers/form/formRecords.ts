@@ -1,5 +1,5 @@
 import { BrokerServerMapper } from '../../gateway';
-import type { BrokerAccount } from '../../model';
+import { type BrokerAccount, isOn } from '../../model';
 import { withoutSlashes } from '../login/webLogins';
 import type { AccountDraft, BrokerForm, FormPlace } from '../records';
 import { isMarket, switchNames, textFieldsOf, textNames } from './brokerFields';
@@ -45,6 +45,32 @@ const hiddenSecrets = (form: BrokerForm, place: FormPlace, present?: BrokerAccou
       .map((name) => [name, isOfThisServer ? present?.[name] : form[name] && '']),
   );
 };
+
+const isDealer = (form: AccountDraft): boolean => isOn(form.isDealer) || isOn(form.isDealerClient);
+
+/** Whether a form asks for the client of a saved account. The login of a dealer stands for several clients. */
+const isSameClient = (form: BrokerForm, account: BrokerAccount, place: FormPlace): boolean => {
+  const saved = loadBrokerIntoForm(account);
+  const isAddressTyped = textFieldsOf(form, place).some(({ name }) => name === 'InteractiveUrl');
+  return (
+    saved.brokerServer === form.brokerServer &&
+    saved.brokerId?.toLowerCase() === form.brokerId?.trim().toLowerCase() &&
+    (!isAddressTyped || withoutSlashes(saved.InteractiveUrl) === withoutSlashes(form.InteractiveUrl)) &&
+    !isDealer(form) &&
+    !isDealer(account)
+  );
+};
+
+/**
+ * The saved account of a form. One that is added a second time stays the same account: as another it would double the
+ * client's orders, and as a new one begin at the multiplier 1.
+ */
+export const presentIn = (
+  accounts: readonly BrokerAccount[],
+  form: BrokerForm,
+  place: FormPlace,
+): BrokerAccount | undefined =>
+  accounts.find((account) => (form.id ? account.id === form.id : isSameClient(form, account, place)));
 
 /**
  * What is saved of a form. `present` is the account as it stands at this moment: while the form was open, a safe

@@ -6,8 +6,8 @@ import { askForCode, leaveForBroker, logFormSubmit, notifyFailedLogin } from '..
 import { isWebServer, useWebLogins, type WebServer } from '../login/webLogins';
 import type { AccountDraft, BrokerForm, FormPlace, SaveAccount, SaveReply } from '../records';
 import { NO_TOKEN, savedAccountsIn } from '../replies';
-import { savedAccount } from '../savedAccounts';
-import { draftOf } from './formRecords';
+import { savedAccounts } from '../savedAccounts';
+import { draftOf, presentIn } from './formRecords';
 
 /**
  * Gives the function that logs the account of a form in and saves it. It answers the user's accounts, or nothing
@@ -21,7 +21,7 @@ export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
   const draftNow = (form: BrokerForm): AccountDraft => {
     // A new session ends the old one, and its lines with it.
     if (inList) markBrokerEnableTriggered(cache);
-    return draftOf(form, place, savedAccount(cache, form.id));
+    return draftOf(form, place, presentIn(savedAccounts(cache), form, place));
   };
 
   /** The service may keep a session of Upstox or Zerodha without listing the accounts. */
