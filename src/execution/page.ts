@@ -14,6 +14,7 @@ export {
   createMultipleBrokerCredentials,
   getPrimaryBrokerFromBrokerData,
   loadBrokerAccounts,
+  logInAtStart,
   marketSessionOf,
 } from './accounts/brokerAccounts';
 export { markBrokerEnableTriggered } from './accounts/brokerEnablePulse';

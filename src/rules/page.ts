@@ -77,6 +77,7 @@ export {
   useAreCopyRulesOffered,
   useIsTradingOnPaper,
 } from './reconcile/mtmMultiplierRules';
+export { useLogInAccount } from './reconcile/saveAccount';
 export { useManualReconcile } from './reconcile/useManualReconcile';
 export { useSafeExit } from './reconcile/useSafeExit';
 export { useWhatReloadCutOff } from './reconcile/useWhatReloadCutOff';

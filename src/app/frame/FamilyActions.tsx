@@ -1,11 +1,35 @@
-import { lazy, Suspense } from 'react';
-import { useManualReconcile, useNoteForNextStart, useSafeExit, useWhatReloadCutOff } from '../../rules/page';
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { lazy, Suspense, useEffect, useEffectEvent } from 'react';
+import { accountLabel } from '../../model';
+import {
+  useLogInAccount,
+  useManualReconcile,
+  useNoteForNextStart,
+  useSafeExit,
+  useWhatReloadCutOff,
+} from '../../rules/page';
 import { usePush } from '../../ui/page';
 import { useAskedExit } from './pushes/useAskedExit';
+import { lateLogins } from './startupLoad';
 
 const SafeExitErrorDialog = lazy(async () => ({
   default: (await import('../../brokers/page')).SafeExitErrorDialog,
 }));
+
+/** Takes up the sessions for which the page has not waited. */
+const useLateLogins = (): void => {
+  const cache = useQueryClient();
+  const logIn = useLogInAccount();
+  const takeUp = useEffectEvent(() => {
+    for (const account of lateLogins(cache).accounts.splice(0))
+      logIn(account).catch((failure: Error) => {
+        const notice = `Not logged in since the page was loaded. Generate its token: ${failure.message}`;
+        enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account) });
+      });
+  });
+  useEffect(() => takeUp(), []);
+};
 
 /**
  * Carries out what the positions window asks for the family accounts, and asks, on whatever screen, what is to become
@@ -14,6 +38,7 @@ const SafeExitErrorDialog = lazy(async () => ({
 export const FamilyActions = () => {
   const { exitUnlessStopped, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
   useWhatReloadCutOff();
+  useLateLogins();
   useNoteForNextStart();
   usePush('auto-reconcile', useManualReconcile().reconcile);
   useAskedExit(exitUnlessStopped);

@@ -5,6 +5,7 @@ import {
   brokerAccountsKey,
   choosePrimaryBroker,
   pause,
+  primaryOf,
   setting,
   takesPart,
   userSettingsKey,
@@ -125,10 +126,10 @@ type RestoredSessions =
   | { isError: true; message: string; error: string; success?: undefined };
 
 /**
- * The sessions, by account, that brokers have opened and the account service does not have yet. They have ended
+ * The sessions, by account, that brokers are opening, or that the account service does not have yet. They have ended
  * those of before, so they are saved, however late, and no further login is asked for.
  */
-const unsavedSessions = new Map<number, LoginResult>();
+const unsavedSessions = new Map<number, Promise<LoginResult | LoginError>>();
 
 /**
  * Logs accounts in at their brokers, all at once, and saves the new sessions together. An account that cannot
@@ -139,10 +140,35 @@ const unsavedSessions = new Map<number, LoginResult>();
 export const createMultipleBrokerCredentials = async (
   accounts: readonly BrokerAccount[],
   presentOf = (account: BrokerAccount) => account,
+): Promise<RestoredSessions> =>
+  saveSessions(accounts, await Promise.all(accounts.map(openSession)), presentOf);
+
+const FAMILY_PATIENCE_MS = 3000;
+const LATE: LoginError = { isError: true, message: 'The broker has not answered in time.' };
+
+/**
+ * The same for the user's accounts when a page starts: no stop loss of the primary may wait for another one's broker. The `late`
+ * ones keep the sessions that they have; who logs them in again goes on with the login that is under way.
+ */
+export const logInAtStart = async (
+  all: readonly BrokerAccount[],
+): Promise<RestoredSessions & { late: BrokerAccount[] }> => {
+  const accounts = accountsToLogIn(all);
+  const primary = accounts.filter((account) => account === primaryOf(all));
+  const patience = Promise.all([pause(FAMILY_PATIENCE_MS), ...primary.map(openSession)]);
+  const inTime = (account: BrokerAccount) => Promise.race([openSession(account), patience.then(() => LATE)]);
+  const results = await Promise.all(accounts.map(inTime));
+  const late = accounts.filter((_, place) => results[place] === LATE);
+  return { ...(await saveSessions(accounts, results)), late };
+};
+
+const saveSessions = async (
+  accounts: readonly BrokerAccount[],
+  results: readonly (LoginResult | LoginError)[],
+  presentOf = (account: BrokerAccount) => account,
 ): Promise<RestoredSessions> => {
   const logins: AccountLogin[] = [];
   const failed: FailedLogin[] = [];
-  const results = await Promise.all(accounts.map(openSession));
   for (const [index, data] of accounts.entries()) {
     const login = results[index]!;
     if (hasFailed(login)) failed.push({ broker: data.brokerServer, error: login.message });
@@ -150,7 +176,7 @@ export const createMultipleBrokerCredentials = async (
   }
   if (logins.length === 0) return { isError: false, success: [], failed };
   try {
-    const { saved, refused } = await saveEach(logins);
+    const { saved, refused } = await saveInTurn(logins);
     return { isError: false, success: saved, failed: [...failed, ...refused] };
   } catch (failure) {
     return { isError: true, message: 'Parallel verification failed', error: reasonOf(failure) };
@@ -160,6 +186,15 @@ export const createMultipleBrokerCredentials = async (
 /** The account service is there, and stumbles over what it is sent: it would do so again. */
 const isFinal = (failure: unknown): boolean =>
   [400, 413, 422, 500].includes(catchErrors(failure).statusCode ?? 0);
+
+let lastSave: Promise<unknown> = Promise.resolve();
+
+/** Each answer brings all accounts: of two at the same time, one would lack the other's new session. */
+const saveInTurn = (logins: AccountLogin[]) => {
+  const saved = lastSave.then(() => saveEach(logins));
+  lastSave = saved.catch(() => {});
+  return saved;
+};
 
 /** One account that the service does not take would keep the user from all, so each is then saved by itself. */
 const saveEach = async (logins: AccountLogin[]) => {
@@ -185,15 +220,20 @@ const saveEach = async (logins: AccountLogin[]) => {
   return { saved, refused };
 };
 
-const openSession = async (account: BrokerAccount): Promise<LoginResult | LoginError> => {
+const openSession = (account: BrokerAccount): Promise<LoginResult | LoginError> => {
   const unsaved = unsavedSessions.get(account.id);
   if (unsaved) return unsaved;
+  const opening = logInTwice(account);
+  unsavedSessions.set(account.id, opening);
+  void opening.then((login) => hasFailed(login) && unsavedSessions.delete(account.id));
+  return opening;
+};
+
+const logInTwice = async (account: BrokerAccount): Promise<LoginResult | LoginError> => {
   const logIn = () => askBroker('fetchInteractiveLogin', { ...account, is_preload: true }).catch(failedLogin);
   const first = await logIn();
   // The session of before may have ended with it: only an answer tells which one counts.
-  const login = hasFailed(first) && first.isUnanswered ? await logIn() : first;
-  if (!hasFailed(login)) unsavedSessions.set(account.id, login);
-  return login;
+  return hasFailed(first) && first.isUnanswered ? logIn() : first;
 };
 
 const SAVE_TRIES = 3;
