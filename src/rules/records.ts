@@ -298,6 +298,8 @@ export interface PairRule {
   id: string;
   /** At most 6 characters. */
   ruleName?: string;
+  /** "NIFTY 11AUG2026": those whose straddles it compares. It ends with the first of them. */
+  contracts?: string[];
   predictedSymbol: 'NIFTY' | 'SENSEX';
   predictedAtm: TypedNumber;
   multiplier: number;

@@ -97,6 +97,9 @@ test('a pair row saves its own fields alone, and an edit does not replace a rule
   await drawn();
 
   press('Edit rule');
+  press('Add Rule');
+  expect(pairRules.read(cache)[0]?.contracts).toEqual(['NIFTY 11AUG2026', 'SENSEX 13AUG2026']);
+  press('Edit rule');
   press('Enter now');
   press('Enter now');
   press('Add Rule');

@@ -10,7 +10,7 @@ import { ActivePairRules } from './ActivePairRules';
 import { StraddleValue } from './liveFigures';
 import { PairEditor } from './PairEditor';
 import { PairLegs } from './PairLegs';
-import { errorsNow, newPairRule, refuseIfEntered, storedPairRule } from './pairDrafts';
+import { contractsNow, errorsNow, newPairRule, refuseIfEntered, storedPairRule } from './pairDrafts';
 import type { PairErrors } from './validatePairRule';
 
 /** Rules on the spread between the ATM straddles of NIFTY and SENSEX: an editor for one, and the list of all. */
@@ -35,13 +35,14 @@ export const Pair = () => {
     const found = errorsNow(cache, rule);
     setErrors(found);
     if (hasErrors(found)) return;
+    const saved = { ...rule, contracts: contractsNow(cache) };
     if (stored)
       pairRules.change(
         cache,
         ({ id }) => id === rule.id,
-        () => ({ ...rule, mark: stored.mark }),
+        () => ({ ...saved, mark: stored.mark }),
       );
-    else pairRules.add(cache, marked(rule));
+    else pairRules.add(cache, marked(saved));
     open(newPairRule());
   };
 

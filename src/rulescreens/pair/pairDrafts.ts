@@ -48,6 +48,10 @@ export const storedPairRule = (cache: QueryClient, id: string): PairRule | undef
 export const errorsNow = (cache: QueryClient, rule: PairRule): PairErrors =>
   validatePairRule(rule, computePairDiffValue(rule, cache.getQueryData(atmValuesKey) ?? {}));
 
+/** Those whose straddles it compares now. */
+export const contractsNow = (cache: QueryClient): string[] =>
+  INDICES.map((index) => `${index} ${cache.getQueryData(atmValuesKey)?.[index]?.expiryDate}`);
+
 /** What a screen holds of a rule that has entered meanwhile knows nothing of its open legs. */
 export const refuseIfEntered = (stored: PairRule | undefined): boolean => {
   if (stored?.isEntryDone) enqueueSnackbar('Rule has already entered', { variant: 'error' });

@@ -1,12 +1,15 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useAtmValues } from '../../../marketdata/page';
 import { useWhenChanged } from '../../../model/page';
+import { tellUntilClosed } from '../../../ui/page';
 import type { PairRule } from '../../records';
 import { usePairRules } from '../../ruleEntries';
 import { pairRules } from '../../ruleLists';
 import type { StepName } from '../../ruleMark';
+import { hasExpired } from '../contractOfRule';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
-import { type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
+import { isSameAs, type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
 import { watchMissingPrice } from '../steps/watchMissingPrice';
 import { computePairDiffValue, decidePairStep, pairEntry } from './pairSteps';
@@ -35,7 +38,21 @@ const takeStep = (page: LegsPage, rule: PairRule, step: RuleStep<PairRule>) => {
   return answers;
 };
 
+/** The straddles of the next contracts are others: by them a rule of the last ones would trade with the first prices. */
+const endExpired = (cache: QueryClient): void => {
+  for (const rule of pairRules.read(cache)) {
+    const over = rule.contracts?.find((contract) => hasExpired({ contract }));
+    if (!over || rule.mark.isExiting) continue;
+    const legs = rule.activePositions.map(({ tradingSymbol }) => tradingSymbol);
+    const left = legs.filter((contract) => !hasExpired({ contract })).join(', ');
+    const unwatched = left && ` It watches ${left} no more.`;
+    tellUntilClosed(`${pair.titleOf(rule)} has ended with its contract, ${over}.${unwatched}`, 'warning');
+    pairRules.change(cache, isSameAs(rule), () => null);
+  }
+};
+
 export const runPairPass = (page: LegsPage): void => {
+  endExpired(page.cache);
   const market = readStepMarket(page.cache);
   const unpriced = ['NIFTY', 'SENSEX'].find((index) => !market.atmValues[index]?.atmValue);
   for (const rule of pairRules.read(page.cache)) {
