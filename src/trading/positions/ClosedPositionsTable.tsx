@@ -123,7 +123,7 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
   });
 
   const reenterClosedPosition = ({ row, mode }: NonNullable<typeof popover>, quantity: number) => {
-    if (refuseWhileExiting()) return;
+    if (refuseWhileExiting(row.tradingSymbol)) return;
     const message = `User Re-entered Closed Position (${mode})`;
     trade(mode === 'buy' ? 'BUY' : 'SELL', row.tradingSymbol, quantity, message);
   };

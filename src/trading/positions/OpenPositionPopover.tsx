@@ -37,7 +37,7 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
   }[mode];
 
   const runPositionPopoverAction = (quantity: number) => {
-    if (refuseWhileExiting()) return;
+    if (refuseWhileExiting(tradingSymbol)) return;
     const isEntry = mode === (tableType === 'Sold' ? 'sell' : 'buy');
     if (!isEntry && quantity >= actions.netQuantity) onExit();
     if (mode === 'buy' || mode === 'sell') {

@@ -4,6 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
+import { stopOrderPlacementKey } from '../../execution';
 import { sideOrdersOf } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { positionsStoryKey, storedOrderQuantity, type UserSettings } from '../../model';
@@ -156,7 +157,11 @@ it.each([
   const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
   page = await openPage(<OpenPositionPopover {...popover} row={row!} mode={each.mode} />, { accounts });
   act(() =>
-    page.stores.instruments.setPositionBroker({ ...page.stores.instruments.primaryBroker, id: each.shown }),
+    page.stores.instruments.setPositionBroker({
+      ...page.stores.instruments.primaryBroker,
+      id: each.shown,
+      multiplier: 1,
+    }),
   );
   expect(screen.queryAllByText('At all accounts')).toHaveLength(each.shown - 1);
   act(() => void page.cache.setQueryData(quoteKey(24_500), 101.5));
@@ -167,14 +172,20 @@ it.each([
   expect(order).toMatchObject({ tradingSymbol: position.tradingSymbol, isExit: each.isExit });
 });
 
-it('orders nothing at the position of an account that is switched off, and so would get none of it', async () => {
+it.each([
+  { account: { copyTradeStatus: 0, multiplier: 1 }, isStopped: false, reason: 'is switched off' },
+  { account: { copyTradeStatus: 1, multiplier: 1 }, isStopped: true, reason: 'is being exited' },
+  { account: { copyTradeStatus: 1, multiplier: 0 }, isStopped: false, reason: 'has no multiplier' },
+])('orders nothing at the position of an account that $reason, and would get none of it', async (each) => {
+  const { account, isStopped, reason } = each;
   const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
   const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
   page = await openPage(<OpenPositionPopover {...popover} row={row!} mode="buy" />, { accounts });
   const { primaryBroker, setPositionBroker } = page.stores.instruments;
-  act(() => setPositionBroker({ ...primaryBroker, id: 2, tag: 'Half', copyTradeStatus: 0 }));
+  act(() => setPositionBroker({ ...primaryBroker, id: 2, tag: 'Half', ...account }));
+  page.cache.setQueryData(stopOrderPlacementKey, { 2: isStopped });
   await press('Place order');
-  screen.getByText('Cannot execute action while Half is switched off');
+  screen.getByText(`Cannot execute action while Half ${reason}`);
   expect(buy).not.toHaveBeenCalled();
 });
 

@@ -1,9 +1,17 @@
-import { useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { refuseIfLeaving, useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
+import { multiplierOf } from '../../execution';
+import {
+  isStopped,
+  refuseIfLeaving,
+  useCustomBuy,
+  useCustomSell,
+  useExitMultiplePositions,
+} from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   accountLabel,
+  type BrokerAccount,
   findNearestMultiple,
   now,
   readSymbol,
@@ -32,6 +40,17 @@ interface PositionShift {
   logContext: LogContext;
 }
 
+/** Why a family account gets nothing of what is ordered at all accounts. Its exit stops it, and then switches it off. */
+const whyLeftOut = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  option: TradingSymbol,
+): string | undefined => {
+  if (isStopped(cache, account.id)) return 'is being exited';
+  if (!takesPart({ copyTradeStatus: account.copyTradeStatus ?? 1 })) return 'is switched off';
+  return multiplierOf(account, readSymbol(option).underlying) ? undefined : 'has no multiplier';
+};
+
 /** The orders that the positions grids send. */
 export const usePositionOrders = () => {
   const cache = useQueryClient();
@@ -43,13 +62,13 @@ export const usePositionOrders = () => {
   const partAtPrimary = (tradingSymbol: TradingSymbol, units: number) =>
     atPrimary(cache, positionBroker.id, { tradingSymbol, units }, contractOf(tradingSymbol).LotSize || 1);
 
-  /** Whether an exit of all positions, or of the shown account, forbids any other action now; then a notice says so. */
-  const refuseWhileExiting = (): boolean => {
-    const { id, copyTradeStatus = 1 } = positionBroker;
-    // Its exit has switched it off: the keys would trade at all accounts but this one.
-    const isOff = id !== primaryBroker.id && !takesPart({ copyTradeStatus });
-    if (!isOff && !cache.getQueryData(isExitTriggredKey)) return false;
-    const reason = isOff ? `${accountLabel(positionBroker)} is switched off` : 'exit is triggered';
+  /** Whether an exit of all positions forbids any other action now, or the shown account takes none; a notice says so. */
+  const refuseWhileExiting = (tradingSymbol: TradingSymbol): boolean => {
+    // The keys would trade at all accounts but this one.
+    const ownReason =
+      positionBroker.id !== primaryBroker.id && whyLeftOut(cache, positionBroker, tradingSymbol);
+    if (!ownReason && !cache.getQueryData(isExitTriggredKey)) return false;
+    const reason = ownReason ? `${accountLabel(positionBroker)} ${ownReason}` : 'exit is triggered';
     enqueueSnackbar(`Cannot execute action while ${reason}`, { variant: 'error' });
     return true;
   };

@@ -15,7 +15,7 @@ export const AddActions = ({ data: { actions } }: PositionCellProps) => {
   const { usual, LotSize, FreezeQty, settings } = useUsualQuantity(tradingSymbol);
 
   const add = (quantity: number) => {
-    if (refuseWhileExiting()) return;
+    if (refuseWhileExiting(tradingSymbol)) return;
     const message = `User Action Position Add ${tableType}`;
     const isHedge = setting(settings, 'hedge_on_position_add');
     trade(tableType === 'Sold' ? 'SELL' : 'BUY', tradingSymbol, quantity, message, { isHedge });

@@ -85,7 +85,7 @@ export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => 
       enqueueSnackbar('Please select a strike price to move to.', { variant: 'warning' });
       return;
     }
-    if (refuseWhileExiting() || !pause.begin(setting(settings, 'order_action_cooldown'))) return;
+    if (refuseWhileExiting(tradingSymbol) || !pause.begin(setting(settings, 'order_action_cooldown'))) return;
     const target = atStrike(tradingSymbol, Number(choice.strike));
     void shift({
       position: actions,

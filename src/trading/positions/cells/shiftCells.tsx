@@ -38,7 +38,11 @@ const ShiftCell = ({ position, direction, target }: ShiftCellProps) => {
 
   const { type, strike } = readSymbol(target.tradingSymbol);
   const placeStrikeShift = (quantity: number) => {
-    if (refuseWhileExiting() || !pause.begin(setting(settings, 'order_action_cooldown'))) return;
+    if (
+      refuseWhileExiting(position.tradingSymbol) ||
+      !pause.begin(setting(settings, 'order_action_cooldown'))
+    )
+      return;
     const logContext = {
       message: `User Action Move ${direction} ${position.tableType}`,
       ...(direction === 'Away'
