@@ -21,13 +21,17 @@ export const PositionBrokerSelect = () => {
   const choices = accounts.data
     .filter((account) => takesPart(account) || account.id === positionBroker.id)
     .toSorted((one, other) => String(one.role ?? '').localeCompare(String(other.role ?? '')));
+  const shown = choices.find(({ id }) => id === positionBroker.id);
+  // Nobody listens to it any more: what the trader closes there himself stays on the screen.
+  const isOff = shown !== undefined && !takesPart(shown);
   return (
     <>
       <TextField
         select
         size="small"
-        label="Broker"
-        value={choices.some(({ id }) => id === positionBroker.id) ? positionBroker.id : ''}
+        label={isOff ? 'Off, not updated' : 'Broker'}
+        error={isOff}
+        value={shown?.id ?? ''}
         onChange={({ target }) => {
           const chosen = choices.find(({ id }) => id === Number(target.value));
           if (chosen) setPositionBroker(chosen);

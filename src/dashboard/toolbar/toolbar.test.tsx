@@ -111,11 +111,11 @@ describe('the shown account', () => {
     expect(stores.instruments.positionBroker.id).toBe(1);
   });
 
-  it('keeps its name when it is switched off', async () => {
+  it('keeps its name when it is switched off, and says that its figures stand still', async () => {
     const accounts = [account(1, { role: 'primary' }), account(2, { copyTradeStatus: 0 })];
     const { stores } = await openPage(<PositionBrokerSelect />, { accounts });
     act(() => stores.instruments.setPositionBroker(accounts[1] as BrokerAccount));
-    expect(screen.getByRole('combobox', { name: 'Broker' }).textContent).toBe('USER2');
+    expect(screen.getByRole('combobox', { name: 'Off, not updated' }).textContent).toBe('USER2');
   });
 
   it('is not chosen on paper', async () => {
