@@ -62,9 +62,6 @@ export const useCopyTradingPositions = () => {
   return { results, refetchAll: () => Promise.all(results.map(({ refetch }) => refetch())) };
 };
 
-/** These name neighbouring strikes by the ids of the primary's feed, the others by their own. */
-const feedNamed: BrokersAlias[] = [BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
-
 /** What the placement core asks when it wants to know what has become of its orders. */
 interface StoryBooks {
   /** Reads the entry anew from which the story is built. */
@@ -86,10 +83,10 @@ export const usePositionsStory = (
   const refresh = useEffectEvent(() => books.refresh());
   const lacks = useEffectEvent((tradingSymbol: TradingSymbol) => books.lacks?.(tradingSymbol) === true);
   const { primaryBroker, thirdPartyBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
-  const build = useEffectEvent(() => {
-    const lookupBroker = feedNamed.includes(account.brokerName) ? thirdPartyBroker : account.brokerName;
-    return constructPositionsStory(cache, lookupBroker, account, primaryBroker, setCustomStrikePriceMapper);
-  });
+  // The ids of the neighbouring strikes serve their prices alone, which come from the primary's feed.
+  const build = useEffectEvent(() =>
+    constructPositionsStory(cache, thirdPartyBroker, account, primaryBroker, setCustomStrikePriceMapper),
+  );
 
   // Another primary account has other instrument ids.
   useWhenChanged([cache, account.id, hashKey(source), primaryBroker], () => {

@@ -4,10 +4,11 @@ import { type Sandbox, startSandbox } from '../../../sandbox';
 import { orderBookKey } from '../../execution';
 import { createOrderPromises, verifyOrder } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
-import { applyDeploymentSettings, storedAccessToken } from '../../model';
+import { applyDeploymentSettings, positionsStoryKey, storedAccessToken } from '../../model';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
 import { slTargetKey, spotWiseSlTargetKey } from '../keys';
 import { storedSlTarget } from '../storedKeys';
+import { accountsOf } from '../testing/liveAccounts';
 import { openStreamPage } from '../testing/streamPage';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
@@ -67,6 +68,15 @@ test('a closed position of the primary leaves no stop loss behind, one of anothe
     expect(getStoredValue(storedSlTarget(kind, id))).toBeNull();
   }
   expect(cache.getQueryData(spotWiseSlTargetKey)).toEqual({ data: [{ instrumentId: 5 }] });
+});
+
+test("the strikes beside what another broker's account holds have the ids of the primary's prices", async () => {
+  const clients = [sandbox.exchange.open('xts'), sandbox.exchange.open('Zerodha')];
+  clients[1]!.carry(sandbox.market.contract(OPTION)!, -65, 100);
+  page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, clients) });
+  const next = Number(sandbox.market.contract('NIFTY 18AUG2026 CE 24550')!.ids.xts);
+  const row = () => page.cache.getQueryData(positionsStoryKey(2))?.data[0];
+  await vi.waitFor(() => expect(row()?.moveAwayInstrumentId).toBe(next));
 });
 
 test('paper positions follow the paper orders, which the account service keeps', async () => {
