@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import type { ComponentProps } from 'react';
 import { accountLabel, type BrokerAccount, takesPart } from '../../model';
-import { endingText, leftOpenText } from '../../rules/page';
+import { endingText, leftOpenText, newPrimaryText } from '../../rules/page';
 import { CommonDialog, useBusy } from '../../ui/page';
 import { leavingText } from '../login/loginSteps';
 import type { AccountChanges } from './useAccountChanges';
@@ -71,8 +71,9 @@ export const Confirmation = ({
   const ending = isAnotherPrimary ? endingText(cache, ['stopLosses', 'targets', 'rules']) : '';
   const leaves = question === 'delete' || (question === 'toggle' && takesPart(account));
   const logsIn = question === 'generate' || (question === 'toggle' && !takesPart(account));
+  const following = question === 'makePrimary' ? newPrimaryText(cache, account) : '';
   const warning =
-    ending ||
+    [ending, following].filter(Boolean).join(' ') ||
     (leaves ? leftOpenText(cache, [account]) : '') ||
     (logsIn ? leavingText(account.brokerServer) : '');
 

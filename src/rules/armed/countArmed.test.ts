@@ -1,15 +1,19 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { accountSlTargetKey } from '../../execution';
+import { accountSlTargetKey, mtmKey } from '../../execution';
 import {
   applyDeploymentSettings,
   type BrokerAccount,
   brokerAccountsKey,
   type DeploymentSettings,
+  defaultContractExpirations,
+  followClock,
+  indexContractExpirationsKey,
   type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
+  userSettingsKey,
 } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import { writeSlTarget } from '../../orderupdates/page';
@@ -20,15 +24,20 @@ import { changeMtmRecord } from '../mtm/mtmRecords';
 import { ROLLING_OPTIONS, type RollingRule, type TimeBasedEntryRule } from '../records';
 import { calendarRules, churningRules, pairRules, ratioRules, timeBasedEntryRules } from '../ruleLists';
 import { holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
+import { newPrimaryText } from './newPrimary';
 import { toPaperText } from './toPaper';
+import { shiftText } from './useEndingQuestion';
 
-const HEAD = { id: 1, role: 'primary', copyTradeStatus: 1 } as unknown as BrokerAccount;
+const HEAD = { id: 1, tag: 'Head', role: 'primary', copyTradeStatus: 1 } as unknown as BrokerAccount;
 const COPY = { id: 2, copyTradeStatus: 1 } as unknown as BrokerAccount;
 let cache: QueryClient;
 
 const hold = (accountId: number, ...nets: number[]) =>
   cache.setQueryData(positionsStoryKey(accountId), {
-    data: nets.map((netQuantity, place) => ({ netQuantity, instrumentId: 41 + place }) as PositionsStoryRow),
+    data: nets.map((netQuantity, place) => {
+      const tradingSymbol = `NIFTY 11AUG2026 CE ${24_500 + 50 * place}`;
+      return { netQuantity, instrumentId: 41 + place, tradingSymbol } as PositionsStoryRow;
+    }),
   } as never);
 
 beforeEach(() => {
@@ -37,7 +46,10 @@ beforeEach(() => {
   cache.setQueryData(primaryBrokerKey, HEAD);
   cache.setQueryData(brokerAccountsKey, { data: [HEAD, COPY] });
 });
-afterEach(() => clearAllLocalStorageData());
+afterEach(() => {
+  followClock();
+  clearAllLocalStorageData();
+});
 
 it('names what watches the open positions, and every rule as the trader counts it', () => {
   expect(nameArmed(cache)).toBe('');
@@ -86,4 +98,31 @@ it('counts a position of the family as open', () => {
   hold(2, 65);
   expect(isAnythingOpen(cache)).toBe(true);
   expect(holdersAmong(cache, [HEAD, COPY])).toEqual([COPY]);
+});
+
+it('says before an account of the family leads what it sets off', () => {
+  cache.setQueryData(userSettingsKey, { autoReconcile: 1 });
+  cache.setQueryData(indexContractExpirationsKey, defaultContractExpirations);
+  cache.setQueryData(brokerAccountsKey, { data: [{ ...HEAD, multiplier: 1 }, COPY] });
+  expect([newPrimaryText, shiftText].map((textOf) => textOf(cache, COPY))).toEqual(['', '']);
+  hold(1, -65);
+  expect(newPrimaryText(cache, COPY)).toMatch(/^Positions are open at Head, and no stop loss/);
+  hold(2, -130);
+  expect(shiftText(cache, COPY)).toContain('no longer find them');
+  cache.setQueryData(accountSlTargetKey(2), { sl: -2000, target: 0 });
+  expect(newPrimaryText(cache, COPY)).toBe(
+    'The automatic reconcile will trade Head to fit the positions of this one. Its own MTM stop loss and target do not act while it is the primary.',
+  );
+  cache.setQueryData(userSettingsKey, { autoReconcile: 1, disable_primary: 1 });
+  const says = (text: RegExp) => expect(newPrimaryText(cache, COPY)).toMatch(text);
+  says(/^"Disable Primary Broker Order" is on.* The automatic reconcile will trade Head [^.]*\.$/);
+  changeMtmRecord(cache, 'SL', { value: '-5000' });
+  cache.setQueryData(mtmKey(2), { data: -6000 });
+  followClock({ time: new Date('2026-08-10T10:00:00').getTime(), at: 0, rate: 0 });
+  says(/^Its MTM has passed the MTM limit of the primary, which then acts at once\. "Disable/);
+  // One that keeps a profit waits until this account has made as much.
+  changeMtmRecord(cache, 'SL', { value: '5000' });
+  says(/^"Disable/);
+  cache.setQueryData(userSettingsKey, { autoReconcile: 1, isPaperMode: 1 });
+  expect(newPrimaryText(cache, COPY)).toBe('');
 });

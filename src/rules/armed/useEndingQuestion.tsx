@@ -17,13 +17,22 @@ export const endingText = (cache: QueryClient, kinds?: readonly ArmedKind[]): st
   return sentences.filter(Boolean).join(' ');
 };
 
+export const namesOf = (accounts: readonly BrokerAccount[]): string =>
+  new Intl.ListFormat('en-GB').format(accounts.map(accountLabel));
+
 /** What he has to know before accounts are disabled or deleted; empty when none of them holds a position. */
 export const leftOpenText = (cache: QueryClient, accounts: readonly BrokerAccount[]): string => {
-  const holders = new Intl.ListFormat('en-GB').format(holdersAmong(cache, accounts).map(accountLabel));
+  const holders = namesOf(holdersAmong(cache, accounts));
   return holders
     ? `Positions are open at ${holders}, and no stop loss, limit or exit will close them any more.`
     : '';
 };
+
+/** What he has to know before an account copies at other strikes; empty when it holds nothing. */
+export const shiftText = (cache: QueryClient, account: BrokerAccount): string =>
+  holdersAmong(cache, [account]).length > 0
+    ? 'Positions are open here. At another shift the exits of the primary no longer find them, and a reconcile trades them over.'
+    : '';
 
 interface Deed extends Pick<ComponentProps<typeof CommonDialog>, 'title' | 'confirmLabel'> {
   /** What he has to know, where that is not just all that ends. Nothing is asked where it is empty. */

@@ -82,6 +82,14 @@ export const lockProfit = (
   keep(key, locks);
 };
 
+/** Whether a limit on the account's MTM would act today, by what it has stood at until now. */
+export const mayAct = (
+  cache: QueryClient,
+  account: Pick<BrokerAccount, 'id'>,
+  kind: LimitKind,
+  level: number,
+): boolean => !isPassedInTheMorning(kind, level) || locksOf(cache).days[keyOf(account, kind)] === utcDay();
+
 /** Whether a limit on the account's MTM acts today. A lasting notice names one that does not. */
 export const actsToday = (
   cache: QueryClient,
@@ -94,7 +102,7 @@ export const actsToday = (
   const key = keyOf(account, kind);
   const isBefore = kind === 'SL' ? mtm > level : mtm < level;
   if (isBefore && hasDayBegun()) lockProfit(cache, account, kind, level);
-  const acts = !isPassedInTheMorning(kind, level) || locks.days[key] === utcDay();
+  const acts = mayAct(cache, account, kind, level);
   if (acts) takeBack(locks, key);
   else if (locks.isLoaded && mtm !== 0) tell(locks, account, kind, level);
   return acts;

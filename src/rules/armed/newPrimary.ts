@@ -1,0 +1,54 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { accountSlTargetKey, mtmKey, shiftedSymbol } from '../../execution';
+import { isMarketOpen } from '../../marketdata/page';
+import { type BrokerAccount, setting, userSettingsKey } from '../../model';
+import { mtmSlTargetKey } from '../keys';
+import { mayAct } from '../mtm/profitLocks';
+import { reachedLimit } from '../mtm/reachedLimit';
+import { outOfLineWith } from '../reconcile/cachedBooks';
+import { familyAccounts, isTradingOnPaper } from '../reconcile/family';
+import type { LimitKind } from '../records';
+import { openRows } from './countArmed';
+import { leftOpenText, namesOf } from './useEndingQuestion';
+
+/** Nobody reads more of them. */
+const MOST_SENTENCES = 2;
+
+/** Whether an MTM limit of the primary would act on this account at once. */
+const isPastLimit = (cache: QueryClient, account: BrokerAccount): boolean => {
+  const inForce = (kind: LimitKind) => {
+    const record = cache.getQueryData(mtmSlTargetKey(kind));
+    return mayAct(cache, account, kind, Number(record?.value)) ? record : undefined;
+  };
+  const mtm = cache.getQueryData(mtmKey(account.id))?.data ?? 0;
+  return isMarketOpen() && reachedLimit(mtm, inForce('SL'), inForce('Target')) !== undefined;
+};
+
+/** What happens to the positions of the others: the automatic reconcile trades them, or no exit reaches them any more. */
+const othersText = (cache: QueryClient, account: BrokerAccount): string => {
+  const own = openRows(cache, account.id);
+  if (own.length > 0 && setting(cache.getQueryData(userSettingsKey), 'autoReconcile')) {
+    const traded = namesOf(outOfLineWith(cache, account));
+    return traded && `The automatic reconcile will trade ${traded} to fit the positions of this one.`;
+  }
+  const isOutOfReach = (other: BrokerAccount) => {
+    const copied = own.map(({ tradingSymbol }) => shiftedSymbol(other, tradingSymbol));
+    return openRows(cache, other.id).some(({ tradingSymbol }) => !copied.includes(tradingSymbol));
+  };
+  return leftOpenText(cache, familyAccounts(cache, account.id).filter(isOutOfReach));
+};
+
+/** What a trader has to know before an account of the family leads, the worst first; empty when nothing acts otherwise for it. */
+export const newPrimaryText = (cache: QueryClient, account: BrokerAccount): string => {
+  if (isTradingOnPaper(cache)) return '';
+  const { sl, target } = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};
+  const sentences = [
+    isPastLimit(cache, account) &&
+      'Its MTM has passed the MTM limit of the primary, which then acts at once.',
+    setting(cache.getQueryData(userSettingsKey), 'disable_primary') &&
+      '"Disable Primary Broker Order" is on: this account takes no orders any more, and the present primary begins to.',
+    othersText(cache, account),
+    [sl, target].some(Number) && 'Its own MTM stop loss and target do not act while it is the primary.',
+  ];
+  return sentences.filter(Boolean).slice(0, MOST_SENTENCES).join(' ');
+};
