@@ -73,7 +73,7 @@ afterEach(async () => {
 
 test.each([
   ['json', {}],
-  ['legacy', { isBinaryUpdated: 0, isBinaryV4: 0 }],
+  ['legacy', { isBinaryUpdated: '0', isBinaryV4: '0' }],
   ['legacy64', { isBinaryUpdated: 1, isBinaryV4: 0 }],
   ['v4', { isBinaryUpdated: 0, isBinaryV4: 1 }],
 ] as const)('hands on the latest price of each instrument (%s)', async (layout, broker) => {

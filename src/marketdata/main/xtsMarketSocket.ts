@@ -1,3 +1,4 @@
+import { isOn } from '../../model';
 import { type EventSocket, MAIN_PROCESS_RECONNECTION, openEventSocket, type Push } from '../../shell';
 import { type Batch, createBatch } from '../batch';
 import type { InstrumentId, XtsMarketSocketRequest } from '../records';
@@ -17,8 +18,8 @@ export const connectXtsMarketSocket = (requestText: string, push: Push): void =>
   resetXtsMarketSocket();
   const { marketUrl, data, broker }: XtsMarketSocketRequest = JSON.parse(requestText);
   const { origin, path } = xtsMarketSocketAddress(marketUrl);
-  const isBinaryUpdated = Boolean(broker.isBinaryUpdated);
-  const isBinaryV4 = Boolean(broker.isBinaryV4);
+  const isBinaryUpdated = isOn(broker.isBinaryUpdated);
+  const isBinaryV4 = isOn(broker.isBinaryV4);
 
   const prices = createBatch<InstrumentId, number>((batch) => push('xts-binary-packet', batch));
   const socket = openEventSocket(origin, { ...MAIN_PROCESS_RECONNECTION, path, query: data });

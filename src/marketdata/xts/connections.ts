@@ -1,3 +1,4 @@
+import { isOn } from '../../model';
 import { openEventSocket } from '../../shell';
 import { fileLogger, type IpcBridge, type PushListener } from '../../shell/bridge/page';
 import type { SocketDisconnect } from '../channels';
@@ -58,8 +59,8 @@ export const connectByPage = (
 
   const { origin, path } = xtsMarketSocketAddress(marketUrl);
   const flags = {
-    isBinaryUpdated: Boolean(broker.isBinaryUpdated),
-    isBinaryV4: Boolean(broker.isBinaryV4),
+    isBinaryUpdated: isOn(broker.isBinaryUpdated),
+    isBinaryV4: isOn(broker.isBinaryV4),
   };
   const socket = openEventSocket(origin, { path, query });
   socket.on('connect', onJoined);
