@@ -11,14 +11,29 @@ import {
   type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
+  tradingHours,
   utcDay,
 } from '../../model';
+import { positionsKey } from '../../orderupdates/keys';
 
 /** What an open position has brought at this price, with what was closed of it before. */
 export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>
   (price - row.avgBuyPrice) * row.closedBuyQuantity + (row.avgSellPrice - price) * row.closedSellQuantity;
 
-/** The account's MTM in rupees: 0 while an open position has no price. Keeps the figure of each position, too. */
+/** So long after the opening a broker has time to answer. */
+const OPENING_MS = 15_000;
+
+/** Until he has, the MTM holds what the day before has brought, and would pass today's limits. On paper there is no such list. */
+const isOfDayBefore = (cache: QueryClient, accountId: number): boolean => {
+  if (tradingHours() !== 'within' || tradingHours(now() - OPENING_MS) !== 'before') return false;
+  const { list, tradingDay } = cache.getQueryData(positionsKey(accountId)) ?? {};
+  return list !== undefined && tradingDay !== utcDay();
+};
+
+/**
+ * The account's MTM in rupees: 0 while an open position has no price, and while it may be that of the day before. Keeps the
+ * figure of each position, too.
+ */
 export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): { data: number } => {
   const ofAccount = positionFiguresOf(id);
   let mtm = 0;
@@ -38,7 +53,7 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
       ofAccount.write(cache, row.tradingSymbol, figure);
     mtm += figure;
   }
-  if (!isPriced) return { data: 0 };
+  if (!isPriced || isOfDayBefore(cache, id)) return { data: 0 };
   if (mtm !== 0) recordMtm(cache, id, mtm);
   return { data: mtm };
 };

@@ -15,6 +15,7 @@ import {
   primaryBrokerKey,
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import { positionsKey } from '../../orderupdates/keys';
 import { mtmSlTargetKey } from '../keys';
 import type { LimitKind } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';
@@ -57,6 +58,19 @@ test('an MTM counts what is open at market prices and what is closed at its own'
   cache.setQueryData(positionsStoryKey(1), { data: [partlyClosed, positionOf(PUT, -65)] });
   expect(mtmOf()).toBe(0);
   expect(points()).toEqual([119.5]);
+});
+
+test('what the day before has brought counts no more at the opening, where the broker has not answered yet', () => {
+  cache.setQueryData(positionsStoryKey(1), { data: [positionOf(PUT, 0, { realizedMtm: -5000 })] });
+  const mtmAt = (time: string, tradingDay?: string) => {
+    vi.setSystemTime(new Date(`${DAY}T${time}`));
+    cache.setQueryData(positionsKey(1), { data: [], list: 'all', tradingDay });
+    return mtmOf();
+  };
+  expect(mtmAt('09:14:59')).toBe(-5000);
+  expect(mtmAt('09:15:00', '2026-08-07')).toBe(0);
+  expect(mtmAt('09:15:01', DAY)).toBe(-5000);
+  expect(mtmAt('09:15:15')).toBe(-5000);
 });
 
 test('the history takes one changed value a second', () => {
