@@ -9,7 +9,7 @@ export type Schedules = Partial<Record<Percentage, number>>;
 export const isDue = (moment = Number.NaN): boolean => moment <= now();
 
 /** It was meant for a day that has passed: the page was left open, or the machine has slept. */
-export const isOfAnotherDay = (moment: number): boolean => utcDay(moment) !== utcDay();
+export const isOfAnotherDay = (moment: number): boolean => isDue(moment) && utcDay(moment) !== utcDay();
 
 const MINUTE = 60_000;
 
