@@ -117,6 +117,16 @@ test('one stop order stands at the broker, however often and through whatever bo
   await syncUntil(() => expect(waiting().map(termsOf)).toEqual([`BUY 65 @${stopLoss + 5} PV SLA1`]));
 });
 
+test('a stop order waits for the opening: the broker refuses it before, and the program would place no other', async () => {
+  sandbox.clock.jump('2026-08-11T09:10:00');
+  await openPage(130);
+  await sync();
+  await answered();
+  sandbox.clock.jump('2026-08-11T09:15:00');
+  await syncUntil(() => expect(waiting()).toHaveLength(1));
+  expect(client.orders).toHaveLength(1);
+});
+
 test('the broker carries the stop loss out, and what is left of the position gets another one', async () => {
   const stopLoss = await openPage(260, { predefined_sl: 30, sl_quantity: '1 E' });
   act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, isManual: true, qty: '1/2 E' }));

@@ -3,6 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
 import { isActing, loadOrderBook, quantityOwed } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
+import { isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -334,6 +335,8 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
     // What the program is closing by itself needs no other order.
     const isOfProgram =
       isNext || isActing(cache, levelName('sl', row)) || isLeftToProgram(cache, row, record);
-    return { row, steps: isOfProgram ? steps.filter((step) => !isPlacing(step) && !isGrowing(step)) : steps };
+    // Before the opening the broker would refuse it, and what he has refused is not placed again.
+    const mustWait = isOfProgram || !isMarketOpen();
+    return { row, steps: mustWait ? steps.filter((step) => !isPlacing(step) && !isGrowing(step)) : steps };
   });
 };
