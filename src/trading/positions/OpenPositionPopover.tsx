@@ -44,7 +44,8 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
       const message = `User Action ${mode} ${tableType === 'Sold' ? 'Sold Position' : 'Position'}`;
       // The other accounts may not hold what a family account does: what closes it there opens nothing here.
       const isExit = positionBroker.id !== primaryBroker.id && !isEntry;
-      trade(mode === 'buy' ? 'BUY' : 'SELL', tradingSymbol, quantity, message, { isExit });
+      const units = isExit ? Math.min(quantity, actions.netQuantity) : quantity;
+      trade(mode === 'buy' ? 'BUY' : 'SELL', tradingSymbol, units, message, { isExit });
       return;
     }
     void shift({

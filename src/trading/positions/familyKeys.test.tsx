@@ -88,6 +88,8 @@ it.each<Scene>([
     primaryThen: { 24500: -130 },
     doubleThen: { 24500: -260 },
   },
+  // No more than the row has: the others close their share of that.
+  { mode: 'buy', typed: 780, copyTo: 0, before: -650, primaryThen: { 24500: -455 }, doubleThen: {} },
   {
     mode: 'moveAway',
     typed: 390,
