@@ -7,7 +7,7 @@ import TextField from '@mui/material/TextField';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useId, useRef, useState } from 'react';
 import { accountLabel, type BrokerAccount } from '../../model';
-import { lockProfit, useMtmData } from '../../rules/page';
+import { lockProfit, shiftText, useMtmData } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
 import { CommonDialog, InfoLabel, selectMenuProps, useBusy } from '../../ui/page';
@@ -36,6 +36,7 @@ interface FieldProps {
 
 const Field = ({ account, action, value, mtm, onChange, onEnter }: FieldProps) => {
   const labelId = useId();
+  const cache = useQueryClient();
   const numberField = useRef<HTMLInputElement>(null);
   // The dialog has given the focus to its button.
   useEffect(() => {
@@ -58,6 +59,9 @@ const Field = ({ account, action, value, mtm, onChange, onEnter }: FieldProps) =
             </MenuItem>
           ))}
         </Select>
+        {value !== prefill(account, action).value && (
+          <DialogContentText sx={{ mt: 2 }}>{shiftText(cache, account)}</DialogContentText>
+        )}
       </>
     );
   }

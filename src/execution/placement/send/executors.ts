@@ -223,13 +223,15 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   return false;
 };
 
-/** One notice for all of them: notices wait their turn, and an error must not wait behind many. */
-const nameUnheld = (ticket: OrderTicket, parts: OrderSlice[], variant: 'warning' | 'info'): void => {
-  const names = parts.map(({ account }) => orderLabel(account)).join(', ');
-  if (!names) return;
-  const notice = `${names} : holds no ${ticket.tradingSymbol} and got no exit.`;
-  const advice = variant === 'warning' ? ' Please check the positions and open orders.' : '';
-  notifyThrottled(notice + advice, `unheld ${names}`, { variant });
+/** One notice for all of them: notices wait their turn, and an error must not wait behind many. A shifted account lacks another option. */
+const nameUnheld = (parts: OrderSlice[], variant: 'warning' | 'info'): void => {
+  for (const option of new Set(parts.map(({ tradingSymbol }) => tradingSymbol))) {
+    const without = parts.filter(({ tradingSymbol }) => tradingSymbol === option);
+    const names = without.map(({ account }) => orderLabel(account)).join(', ');
+    const notice = `${names} : holds no ${option} and got no exit.`;
+    const advice = variant === 'warning' ? ' Please check the positions and open orders.' : '';
+    notifyThrottled(notice + advice, `unheld ${names}`, { variant });
+  }
 };
 
 const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<void> => {
@@ -245,8 +247,8 @@ const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<vo
     quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0;
   const partsOf = (wasMissed: boolean) =>
     without.filter((part, place) => areMissed[place] === wasMissed && !isNewer(part));
-  nameUnheld(ticket, partsOf(true), 'warning');
-  nameUnheld(ticket, partsOf(false), 'info');
+  nameUnheld(partsOf(true), 'warning');
+  nameUnheld(partsOf(false), 'info');
 };
 
 const sideFor = ({ queryClient, orderSide }: OrderTicket, { account, tradingSymbol }: ExitToWatch) =>
