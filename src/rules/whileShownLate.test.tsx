@@ -280,6 +280,23 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'a straddle rule waits for the opening, though the index leaves its band after the close, and before it': {
+    holds: [{ [CE]: -LOT, 'PE 24500': -LOT }],
+    happens: async (play) => {
+      play.act((page) => page.addStraddleRule(24_500, 60));
+      for (const time of ['2026-08-10T15:45', '2026-08-11T09:08']) {
+        play.sleepUntil(time);
+        await pass(5000);
+        play.moveTo(24_580);
+        await pass(10_000);
+      }
+      play.sleepUntil('2026-08-11T09:15');
+    },
+    leaves: [
+      { [NEXT]: -1, 'PE 24550': -1 },
+      { [NEXT]: -1, 'PE 24550': -1 },
+    ],
+  },
   'a stop loss for a half that the first price of the morning passes closes no more than that': {
     happens: async (play) => {
       play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));

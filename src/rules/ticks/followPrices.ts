@@ -8,6 +8,7 @@ import {
   positionsStoryKey,
 } from '../../model';
 import { logError } from '../../shell/logging/page';
+import { isMarketClosed } from '../engines/isMarketClosed';
 import { readDiffRules } from '../engines/price/priceRecords';
 import { refreshMtm } from '../mtm/computeBrokerMtm';
 import { refreshPositionValues } from '../positionValue/computePositionValue';
@@ -51,7 +52,7 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
   }
 
   // After all stop losses of the moment: a roll gives way to them.
-  for (const tick of spotTicks) handleBandRules(tick, page);
+  if (!isMarketClosed()) for (const tick of spotTicks) handleBandRules(tick, page);
   for (const id of differenceTicks) handlePriceDiff(id, page);
 
   if (hasPositionMoved) refreshFiguresSoon(cache);

@@ -19,6 +19,7 @@ import type { TickPage } from '../../ticks/followPositions';
 import { findStrikeByPremium } from '../findStrikeByPremium';
 import { selectionOf, storyOf } from '../heldPositions';
 import { isHeldBack, waitsForHedge } from '../isHeldBack';
+import { isMarketClosed } from '../isMarketClosed';
 import { optionPrices } from '../optionPrices';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
@@ -161,7 +162,10 @@ export const useDeltaExecuation = (): void => {
   const clearRequest = () => time.setAutoDeltaButtonClicked(false);
   useMarketPass(
     'Error during delta neutral execution:',
-    (page) => engine.pass({ ...page, contract, hedgeDistance, guard, raiseGuard, isRequested, clearRequest }),
+    async (page) => {
+      if (isMarketClosed() && !isRequested) return;
+      await engine.pass({ ...page, contract, hedgeDistance, guard, raiseGuard, isRequested, clearRequest });
+    },
     [values, rule, orderBook, isRequested],
   );
 };

@@ -8,6 +8,7 @@ import { useAtmRules } from '../../ruleEntries';
 import { atmEntryRules } from '../../ruleLists';
 import { useAtmWatch } from '../atmLimits/atmPremium';
 import { rulesInForce } from '../contractOfRule';
+import { isMarketClosed } from '../isMarketClosed';
 import { isKnown } from '../selectedContract';
 import { type EntryStrikes, entryLegs, hasReachedEntry } from './entryLegs';
 import { type EntryPage, entryMarketOf, isSellFirst, useEntryPage, watchedPrice } from './entryPage';
@@ -97,7 +98,9 @@ export const useAtmRuleExecution = (): void => {
       () => null,
     ),
   );
-  const pass = () => void runAtmPass(page, searching);
+  const pass = () => {
+    if (!isMarketClosed()) void runAtmPass(page, searching);
+  };
   useWhenChanged([spot, synthetic, isKnown(contract)], pass);
   useAtmWatch(pass);
 };

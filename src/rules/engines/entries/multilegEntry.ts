@@ -6,6 +6,7 @@ import { useMultilegRules } from '../../ruleEntries';
 import { multilegRules } from '../../ruleLists';
 import { useAtmWatch } from '../atmLimits/atmPremium';
 import { rulesInForce } from '../contractOfRule';
+import { isMarketClosed } from '../isMarketClosed';
 import type { SendLegs } from '../orderLegs';
 import { isKnown } from '../selectedContract';
 import { hasReachedEntry, multilegLegs } from './entryLegs';
@@ -46,7 +47,9 @@ export const runMultilegPass = (page: EntryPage): void => {
 export const useMultilegRuleExecution = (): void => {
   const page = useEntryPage();
   useMultilegRules();
-  useAtmWatch(() => runMultilegPass(page));
+  useAtmWatch(() => {
+    if (!isMarketClosed()) runMultilegPass(page);
+  });
 };
 
 /** Places the ladder at once. A stored rule stays as it is. */

@@ -8,6 +8,7 @@ import { usePairRules } from '../../ruleEntries';
 import { pairRules } from '../../ruleLists';
 import type { StepName } from '../../ruleMark';
 import { hasExpired } from '../contractOfRule';
+import { isMarketClosed } from '../isMarketClosed';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
 import { isSameAs, type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
@@ -68,7 +69,9 @@ export const usePairRuleExecution = (): void => {
   const page = useLegsPage();
   const { data: atmValues } = useAtmValues();
   usePairRules();
-  useWhenChanged([atmValues?.NIFTY?.atmValue, atmValues?.SENSEX?.atmValue], () => runPairPass(page));
+  useWhenChanged([atmValues?.NIFTY?.atmValue, atmValues?.SENSEX?.atmValue], () => {
+    if (!isMarketClosed()) runPairPass(page);
+  });
 };
 
 /** Enters a waiting rule at the present difference, whatever its entry price. */

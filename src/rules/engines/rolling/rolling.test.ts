@@ -369,7 +369,7 @@ it.each([
 ])('ends a %s rule with its contract: the next one is rolled by no rule of the last', (_, row, legs) => {
   book.hold(...legs);
   addRollingRule(row, place());
-  vi.setSystemTime(new Date(2026, 11, 30, 9, 15));
+  vi.setSystemTime(new Date(2026, 11, 30, 9, 16));
   const next = legs.map((leg) => ({
     ...leg,
     expiry: '05JAN2027',
@@ -403,7 +403,7 @@ it.each([
   act();
   await settle();
   keep(...nextLegs(strike));
-  vi.setSystemTime(new Date(2026, 11, 30, 9, 15));
+  vi.setSystemTime(new Date(2026, 11, 30, 9, 16));
   book.tick(NIFTY, 24_050);
   expect(book.lines()).toEqual([expect.stringContaining(`${strike}-NIFTY`)]);
 });

@@ -7,6 +7,7 @@ import type { RollingRule } from '../../records';
 import type { TickPage } from '../../ticks/followPositions';
 import { storyOf } from '../heldPositions';
 import { nameHedges } from '../isHeldBack';
+import { isMarketClosed } from '../isMarketClosed';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 import { useMarketPass } from '../useMarketPass';
@@ -55,7 +56,7 @@ export const followRollingRules = (page: TickPage): void => {
 export const useRollingRuleExecution = (): void => {
   const lastPass = useRef(Number.NEGATIVE_INFINITY);
   useMarketPass('Error in useRollingRuleExecution:', (page) => {
-    if (performance.now() - lastPass.current < BETWEEN_PASSES) return;
+    if (isMarketClosed() || performance.now() - lastPass.current < BETWEEN_PASSES) return;
     lastPass.current = performance.now();
     followRollingRules(page);
   });

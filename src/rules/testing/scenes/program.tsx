@@ -3,7 +3,7 @@ import { fireEvent, screen } from '@testing-library/react';
 import { forgetUser } from '../../../app/frame/startupLoad';
 import { mtmKey } from '../../../execution';
 import { stopNaming, useCustomBuy } from '../../../execution/page';
-import { atmValuesKey } from '../../../marketdata';
+import { atmValuesKey, feedIndexIds } from '../../../marketdata';
 import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
 import { initialPriceRule } from '../../../model/page';
 import { cancelOrder, clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
@@ -14,6 +14,7 @@ import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
 import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
 import type { TableType } from '../../../trading/records';
 import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
+import { changeBandRules } from '../../engines/rolling/ruleLists';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
 import {
@@ -152,6 +153,12 @@ export const open = (address?: Address) => ({
     const bounds = { upperBound: String(width), lowerBound: String(width) };
     const row = { ...initialPriceRule, selectedRollingOption: '2', ...bounds };
     addPriceRule(row, { cache: hands.cache, positions: story() ?? [], setRows: () => {} });
+  },
+  /** The straddle of a strike rolls by 50 points once the index is so far from it. */
+  addStraddleRule: (strike: number, width: number) => {
+    const bounds = { upperBound: strike + width, lowerBound: strike - width, isSynth: false };
+    const rule = { ...bounds, strike: `${strike}-NIFTY`, nextInterval: width, shiftingPoints: 50 };
+    changeBandRules(hands.cache, 'Straddle', feedIndexIds('xts').NIFTY!, () => [rule]);
   },
   reconcile: () => trades.reconcile(),
   exitAll: () => fireEvent.click(screen.getByText('Exit')),
