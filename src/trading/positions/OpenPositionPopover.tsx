@@ -17,7 +17,7 @@ interface OpenPositionPopoverProps {
 
 /** Buys, sells or moves an open position by a typed quantity. */
 export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositionPopoverProps) => {
-  const { trade, shift, refuseWhileExiting } = usePositionOrders();
+  const { trade, shift, isHeldAlone, refuseWhileExiting } = usePositionOrders();
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const isAllowed = useQuantityLimit();
   const { tradingSymbol, tableType, actions } = row;
@@ -36,9 +36,10 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
     },
   }[mode];
 
+  const isEntry = mode === (tableType === 'Sold' ? 'sell' : 'buy');
+  const isAlone = !isEntry && isHeldAlone(tradingSymbol);
   const runPositionPopoverAction = (quantity: number) => {
-    if (refuseWhileExiting(tradingSymbol)) return;
-    const isEntry = mode === (tableType === 'Sold' ? 'sell' : 'buy');
+    if (refuseWhileExiting(tradingSymbol, isAlone)) return;
     if (!isEntry && quantity >= actions.netQuantity) onExit();
     if (mode === 'buy' || mode === 'sell') {
       const message = `User Action ${mode} ${tableType === 'Sold' ? 'Sold Position' : 'Position'}`;
@@ -66,6 +67,7 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
       mode={mode}
       modeKeys={openPositionKeys}
       target={target}
+      isAlone={isAlone}
       isAllowed={isAllowed}
       onConfirm={runPositionPopoverAction}
     />

@@ -50,6 +50,8 @@ interface PositionPopoverProps<Mode extends PositionMode> {
   setMode: (mode: Mode) => void;
   /** The option that the mode trades. */
   target: Option;
+  /** At the shown account, and at no other. */
+  isAlone?: boolean;
   /** Whether the user may type that many units. */
   isAllowed?: (quantity: number) => boolean;
   onConfirm: (quantity: number) => void;
@@ -60,6 +62,7 @@ interface PositionPopoverProps<Mode extends PositionMode> {
 export const PositionPopover = <Mode extends PositionMode>({
   position,
   target,
+  isAlone = false,
   isAllowed = () => true,
   setMode,
   ...props
@@ -76,7 +79,7 @@ export const PositionPopover = <Mode extends PositionMode>({
         <div>
           <PopoverHeaderInfo mode={props.mode} {...target} />
           {positionBroker.id !== primaryBroker.id && (
-            <small style={{ display: 'block' }}>At all accounts</small>
+            <small style={{ display: 'block' }}>At {isAlone ? 'this account alone' : 'all accounts'}</small>
           )}
         </div>
       }

@@ -99,6 +99,16 @@ it.each<Scene>([
     doubleThen: { 24600: -390 },
   },
   { mode: 'moveAway', typed: 390, copyTo: 0, before: 0, primaryThen: {}, doubleThen: { 24550: -390 } },
+  // What it alone holds is closed, or moved, there alone, and no more of it than was typed.
+  { mode: 'buy', typed: 65, copyTo: 1, before: 0, primaryThen: {}, doubleThen: { 24550: -325 } },
+  {
+    mode: 'moveAway',
+    typed: 65,
+    copyTo: 1,
+    before: 0,
+    primaryThen: {},
+    doubleThen: { 24550: -325, 24600: -65 },
+  },
   {
     mode: 'moveAway',
     typed: 390,

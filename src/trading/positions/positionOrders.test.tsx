@@ -189,6 +189,33 @@ it.each([
   expect(buy).not.toHaveBeenCalled();
 });
 
+it('closes what a family account alone holds also where that has no multiplier', async () => {
+  const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
+  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
+  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode="buy" />, { accounts });
+  page.cache.setQueryData(positionsStoryKey(1), { data: [] });
+  page.cache.setQueryData(positionsStoryKey(2), { data: [position] });
+  const { primaryBroker, setPositionBroker } = page.stores.instruments;
+  act(() => setPositionBroker({ ...primaryBroker, id: 2, multiplier: 0 }));
+  screen.getByText('At this account alone');
+  await press('Place order');
+  expect(placeLegs.mock.calls[0]?.[0].orders).toMatchObject([{ action: 'BUY', positionBroker: { id: 2 } }]);
+});
+
+it('closes it at the primary, too, whose broker is late to show what it has opened', async () => {
+  const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
+  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
+  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode="buy" />, { accounts });
+  page.cache.setQueryData(positionsStoryKey(1), { data: [] });
+  page.cache.setQueryData(positionsStoryKey(2), { data: [position] });
+  sideOrdersOf(page.cache, 1, position.tradingSymbol, 'SELL').add({ quantity: 130 });
+  const { primaryBroker, setPositionBroker } = page.stores.instruments;
+  act(() => setPositionBroker({ ...primaryBroker, id: 2, multiplier: 1 }));
+  screen.getByText('At all accounts');
+  await press('Place order');
+  expect(buy.mock.calls).toMatchObject([[{ isExit: true }]]);
+});
+
 it('has the price of a chosen strike sent, also after a market login has forgotten it', async () => {
   setLocalStorageData(storedMovedStrike(position.tradingSymbol), { strike: 25_500, instId: 77 });
   page = await openPage(<MoveToCustomStrike data={row!} />, { accounts: [{ id: 1, role: 'primary' }] });

@@ -22,7 +22,7 @@ import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
 import { isExitTriggredKey } from '../../rules';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import type { PositionActions } from '../records';
-import { atPrimary } from './atPrimary';
+import { optionAtPrimary, partToClose } from './atPrimary';
 import { type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
 
@@ -45,10 +45,11 @@ const whyLeftOut = (
   cache: QueryClient,
   account: BrokerAccount,
   option: TradingSymbol,
+  isHere: boolean,
 ): string | undefined => {
   if (isStopped(cache, account.id)) return 'is being exited';
   if (!takesPart({ copyTradeStatus: account.copyTradeStatus ?? 1 })) return 'is switched off';
-  return multiplierOf(account, readSymbol(option).underlying) ? undefined : 'has no multiplier';
+  return isHere || multiplierOf(account, readSymbol(option).underlying) ? undefined : 'has no multiplier';
 };
 
 /** The orders that the positions grids send. */
@@ -59,14 +60,15 @@ export const usePositionOrders = () => {
   const { mutateAsync: buy, isPending: isBuying } = useCustomBuy('position');
   const { mutateAsync: sell, isPending: isSelling } = useCustomSell('position');
   const { mutateAsync: placeLegs } = useExitMultiplePositions();
-  const partAtPrimary = (tradingSymbol: TradingSymbol, units: number) =>
-    atPrimary(cache, positionBroker.id, { tradingSymbol, units }, contractOf(tradingSymbol).LotSize || 1);
+  const atPrimary = (option: TradingSymbol) => optionAtPrimary(cache, positionBroker.id, option);
+  const toClose = (tradingSymbol: TradingSymbol, units: number) =>
+    partToClose(cache, positionBroker.id, { tradingSymbol, units }, contractOf(tradingSymbol).LotSize || 1);
 
   /** Whether an exit of all positions forbids any other action now, or the shown account takes none; a notice says so. */
-  const refuseWhileExiting = (tradingSymbol: TradingSymbol): boolean => {
+  const refuseWhileExiting = (tradingSymbol: TradingSymbol, isHere = false): boolean => {
     // The keys would trade at all accounts but this one.
     const ownReason =
-      positionBroker.id !== primaryBroker.id && whyLeftOut(cache, positionBroker, tradingSymbol);
+      positionBroker.id !== primaryBroker.id && whyLeftOut(cache, positionBroker, tradingSymbol, isHere);
     if (!ownReason && !cache.getQueryData(isExitTriggredKey)) return false;
     const reason = ownReason ? `${accountLabel(positionBroker)} ${ownReason}` : 'exit is triggered';
     enqueueSnackbar(`Cannot execute action while ${reason}`, { variant: 'error' });
@@ -89,11 +91,17 @@ export const usePositionOrders = () => {
     message: string,
     kind: { isHedge?: boolean; isExit?: boolean },
   ): void => {
-    const { tradingSymbol, units } = partAtPrimary(shown, wanted);
-    const quantity = toWholeLots(tradingSymbol, kind.isExit ? units : wanted);
+    const opened = { tradingSymbol: atPrimary(shown), units: wanted, isAlone: false };
+    const { tradingSymbol, units, isAlone } = kind.isExit ? toClose(shown, wanted) : opened;
+    const quantity = toWholeLots(tradingSymbol, units);
     if (!quantity) return;
     const strikePrice = String(readSymbol(tradingSymbol).strike);
     const logContext = { strikePrice, message, qty: quantity, executedAt: now() };
+    if (isAlone) {
+      const leg = { tradingSymbol, action: side, netQuantity: quantity, isExit: true, positionBroker };
+      void placeLegs({ orders: [leg], logContext });
+      return;
+    }
     const option = { tradingSymbol, logContext, isExit: kind.isExit };
     if (side === 'BUY') void buy({ ...option, exitQty: quantity });
     else void sell({ ...option, orderQuantity: quantity, isHedge: kind.isHedge ?? false });
@@ -118,11 +126,12 @@ export const usePositionOrders = () => {
     const executedAt = now();
     const { tableType } = position;
     const moved = Math.min(wanted.quantity, position.netQuantity);
-    const { tradingSymbol, units } = partAtPrimary(position.tradingSymbol, moved);
-    const target = wanted.target && partAtPrimary(wanted.target, 0).tradingSymbol;
+    const { tradingSymbol, units, isAlone } = toClose(position.tradingSymbol, moved);
+    const target = isAlone || !wanted.target ? wanted.target : atPrimary(wanted.target);
     const isListed = target && (await getExchangeId(target, thirdPartyBroker));
     const netQuantity = tableType === 'Sold' ? -position.netQuantity : position.netQuantity;
-    if (refuseIfLeaving(cache, primaryBroker.id, { tradingSymbol, netQuantity })) return;
+    const holder = isAlone ? positionBroker : primaryBroker;
+    if (refuseIfLeaving(cache, holder.id, { tradingSymbol, netQuantity })) return;
     const quantity = toWholeLots(tradingSymbol, units);
     if (!quantity) return;
     // With one leg alone the position would be closed, or doubled.
@@ -134,10 +143,13 @@ export const usePositionOrders = () => {
     const fromStrikePrice = String(readSymbol(tradingSymbol).strike);
     const strikePrice = readSymbol(orders[0].tradingSymbol).strike;
     const logContext = { ...wanted.logContext, fromStrikePrice, strikePrice, executedAt };
-    await placeLegs({ orders, logContext, isRoll: true });
+    const own = orders.map((leg) => ({ ...leg, positionBroker }));
+    await placeLegs({ orders: isAlone ? own : orders, logContext, isRoll: true });
   };
 
   return {
+    /** Whether the shown account alone holds it: what closes or moves it is ordered there alone. */
+    isHeldAlone: (tradingSymbol: TradingSymbol) => toClose(tradingSymbol, 0).isAlone === true,
     trade,
     exit,
     shift,
