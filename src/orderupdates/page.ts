@@ -6,7 +6,7 @@ export { leaveOfStop } from './duties/memory';
 export { rejectionText } from './duties/retries';
 export { stopsOfLastPage } from './duties/stopsOfLastPage';
 export { registerFailedPriceRuleHandler } from './failedPriceRules';
-export { type PositionsReading, readOrderBook, readPositions } from './freshReading';
+export { hidesCarried, type PositionsReading, readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
 export { cancelledBy, cancelOrder, cancelOrders, useCancelOrder, useModifyOrder } from './orderChanges';

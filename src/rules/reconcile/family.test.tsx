@@ -219,6 +219,18 @@ describe('a pass', () => {
     expect(member.orders.length - length).toBe(expected[0] === placed ? 1 : 0);
   });
 
+  it('corrects nothing while the position filter hides what was carried overnight', async () => {
+    for (const one of [primary, member]) one.carry(sandbox.market.contract(CALL)!, -LOT, 100);
+    await open({ ...on, isNetWise: 0 });
+    memoryOf(page.cache, 1).tradedAt = Number.NEGATIVE_INFINITY;
+    await pass(true);
+    vi.spyOn(primary, 'readPositions').mockReturnValue([]);
+    await pass(false);
+    const notice = expect.stringContaining('"Day Wise" hides what was carried overnight');
+    expect(notices()).toEqual([notice, notice]);
+    expect(member.orders).toEqual([]);
+  });
+
   it('by itself says nothing of a copy below a lot, nor of an account in line', async () => {
     trade(primary, CALL, -1);
     await open({}, { multiplier: 0.5 });

@@ -23,6 +23,7 @@ import {
 import type { BrokerRow, Holding } from '../../orderupdates';
 import {
   hasPendingOrders,
+  hidesCarried,
   type PositionsReading,
   readOrderBook,
   readPositions,
@@ -66,14 +67,20 @@ interface Pass {
 type Reports = ReturnType<typeof reportsOn>;
 
 /** Of positions: what the page knows of them as well. */
-type Known = Pick<PositionsReading, 'held' | 'lacks'>;
+interface Known extends Pick<PositionsReading, 'held' | 'lacks'> {
+  /** Whether they leave out what was carried overnight: then they compare with no other account's. */
+  isPart?: boolean;
+}
 
 /** Nothing where the page does not know them; a broker that does not tell them fails. */
 const positionsOf = async (
   { cache, isCorrecting }: Pass,
   account: BrokerAccount,
 ): Promise<Known | undefined> => {
-  if (isCorrecting) return readPositions(cache, account);
+  if (isCorrecting) {
+    const isPart = await hidesCarried(cache, account);
+    return { ...(await readPositions(cache, account)), isPart };
+  }
   const held = cachedPositions(cache, account);
   return held && { held, lacks: () => false };
 };
@@ -209,6 +216,7 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   if (!holdings || !account) return;
   const { held } = holdings;
   if (isStopped(cache, account.id)) return report.stopped();
+  if (expected.isPart || holdings.isPart) return report.carriedHidden();
   if (held.length === 0 && isAutoReconcile) return report.emptyAccount();
 
   const { legs, amiss, unsized } = correctionsOf(cache, account, expected.held, held);
