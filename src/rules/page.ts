@@ -1,13 +1,7 @@
 export { isAnythingOpen, nameArmed } from './armed/countArmed';
 export { newPrimaryText } from './armed/newPrimary';
 export { endedByPaper, tellWhatPaperEnded, tellWhenLive, toPaperText } from './armed/toPaper';
-export {
-  endingText,
-  leftOpenText,
-  newPrimaryText,
-  shiftText,
-  useEndingQuestion,
-} from './armed/useEndingQuestion';
+export { endingText, leftOpenText, shiftText, useEndingQuestion } from './armed/useEndingQuestion';
 export { scheduledExits, useNoteForNextStart } from './armed/watchedUntil';
 export { isPriceRuleLine } from './descriptions';
 export { gainColour } from './display/gainColour';

@@ -26,7 +26,7 @@ import { calendarRules, churningRules, pairRules, ratioRules, timeBasedEntryRule
 import { holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
 import { newPrimaryText } from './newPrimary';
 import { toPaperText } from './toPaper';
-import { newPrimaryText, shiftText } from './useEndingQuestion';
+import { shiftText } from './useEndingQuestion';
 
 const HEAD = { id: 1, tag: 'Head', role: 'primary', copyTradeStatus: 1 } as unknown as BrokerAccount;
 const COPY = { id: 2, copyTradeStatus: 1 } as unknown as BrokerAccount;
@@ -102,8 +102,12 @@ it('counts a position of the family as open', () => {
 
 it('says before an account of the family leads, or copies at other strikes, what that does to its positions', () => {
   cache.setQueryData(userSettingsKey, { autoReconcile: 1 });
+  cache.setQueryData(indexContractExpirationsKey, defaultContractExpirations);
+  cache.setQueryData(brokerAccountsKey, { data: [{ ...HEAD, multiplier: 1 }, COPY] });
   expect([newPrimaryText, shiftText].map((textOf) => textOf(cache, COPY))).toEqual(['', '']);
-  hold(2, -65);
+  hold(1, -65);
+  expect(newPrimaryText(cache, COPY)).toMatch(/^Positions are open at Head, and no stop loss/);
+  hold(2, -130);
   expect(shiftText(cache, COPY)).toContain('no longer find them');
   cache.setQueryData(accountSlTargetKey(2), { sl: -2000, target: 0 });
   expect(newPrimaryText(cache, COPY)).toBe(

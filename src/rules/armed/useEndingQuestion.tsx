@@ -34,20 +34,6 @@ export const shiftText = (cache: QueryClient, account: BrokerAccount): string =>
     ? 'Positions are open here. At another shift the exits of the primary no longer find them, and a reconcile trades them over.'
     : '';
 
-/** What he has to know before an account of the family leads; empty when nothing acts otherwise for it. */
-export const newPrimaryText = (cache: QueryClient, account: BrokerAccount): string => {
-  const { sl, target } = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};
-  const reconciles =
-    setting(cache.getQueryData(userSettingsKey), 'autoReconcile') &&
-    !isTradingOnPaper(cache) &&
-    holdersAmong(cache, [account]).length > 0;
-  const sentences = [
-    reconciles && 'The automatic reconcile will trade all other accounts to fit the positions of this one.',
-    [sl, target].some(isValidValue) && 'Its own MTM stop loss and target do not act while it is the primary.',
-  ];
-  return sentences.filter(Boolean).join(' ');
-};
-
 interface Deed extends Pick<ComponentProps<typeof CommonDialog>, 'title' | 'confirmLabel'> {
   /** What he has to know, where that is not just all that ends. Nothing is asked where it is empty. */
   text?: string;

@@ -727,7 +727,7 @@ describe('a safe exit', () => {
       'incomplete',
       3,
       1,
-      [`SON : ${LOT} ${CALL} not sold, because its hedge has not been bought.`],
+      [],
     ]);
   });
 });

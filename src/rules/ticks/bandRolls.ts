@@ -11,7 +11,6 @@ import {
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
 import { hasExpired } from '../engines/contractOfRule';
-import { isHeldBack } from '../engines/hedgeInTheWay';
 import { readStrikeKey, storyOf } from '../engines/heldPositions';
 import { isHeldBack } from '../engines/isHeldBack';
 import {
