@@ -54,6 +54,17 @@ const tradeDayBefore = async (play: Scene) => {
   await pass(10_000);
 };
 
+/** The index moves after the close, and before the opening. Then the market opens. */
+const moveWhileClosed = async (play: Scene) => {
+  for (const time of ['2026-08-10T15:45', '2026-08-11T09:08']) {
+    play.sleepUntil(time);
+    await pass(5000);
+    play.moveTo(24_580);
+    await pass(10_000);
+  }
+  play.sleepUntil('2026-08-11T09:15');
+};
+
 /** What he has closed by then has brought more than the MTM may still lose. */
 const limitMtm = async (play: Scene) => {
   play.moveTo(24_300);
@@ -284,18 +295,22 @@ playMoments({
     holds: [{ [CE]: -LOT, 'PE 24500': -LOT }],
     happens: async (play) => {
       play.act((page) => page.addStraddleRule(24_500, 60));
-      for (const time of ['2026-08-10T15:45', '2026-08-11T09:08']) {
-        play.sleepUntil(time);
-        await pass(5000);
-        play.moveTo(24_580);
-        await pass(10_000);
-      }
-      play.sleepUntil('2026-08-11T09:15');
+      await moveWhileClosed(play);
     },
     leaves: [
       { [NEXT]: -1, 'PE 24550': -1 },
       { [NEXT]: -1, 'PE 24550': -1 },
     ],
+  },
+  'so does a range check, and none of its orders is refused before': {
+    holds: [{ 'CE 24600': -LOT }],
+    happens: async (play) => {
+      const hasRead = play.listen();
+      play.act((page) => page.addRangeCheck('OTM+1', 'OTM+3'));
+      await moveWhileClosed(play);
+      expect(hasRead('Range Check order failed')).toBe(false);
+    },
+    leaves: [{ 'CE 24750': -1 }, { 'CE 24750': -1 }],
   },
   'a stop loss for a half that the first price of the morning passes closes no more than that': {
     happens: async (play) => {

@@ -11,13 +11,9 @@ import { isOverStrikeLimit } from './strikeLimit';
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;
 
 /** A rule that is due asks with each price. Once it asks no more, the price has turned or the rule has gone. */
-const ASKED_WITHIN_MS = 5000;
-
-/** How often a rule asks that does not with each price, or would have to search its strike for that. */
-export const ASK_AGAIN_MS = 3000;
+const ASKED_WITHIN_MS = 10_000;
 
 interface Line extends Pick<ReturnType<typeof createStandingNotice>, 'show'> {
-  askedAt: number;
   end(): void;
   endSoon(): void;
 }
@@ -33,15 +29,12 @@ const beginLine = (lines: Map<string, Line>, rule: string): Line => {
     takeDown();
   };
   const unasked = debounce(end, ASKED_WITHIN_MS);
-  const line = { show, askedAt: 0, end, endSoon: unasked.ask };
+  const line = { show, end, endSoon: unasked.ask };
   lines.set(rule, line);
   return line;
 };
 
 export const waitsForHedge = (cache: QueryClient, rule: string): boolean => linesOn(cache).has(rule);
-
-export const hasJustAsked = (cache: QueryClient, rule: string): boolean =>
-  performance.now() - (linesOn(cache).get(rule)?.askedAt ?? Number.NEGATIVE_INFINITY) < ASK_AGAIN_MS;
 
 /** Says why a rule waits, for as long as it does. To be called whenever it is due, also with nothing in its way. */
 export const nameHedges = (
@@ -57,7 +50,6 @@ export const nameHedges = (
   const line = lines.get(rule) ?? beginLine(lines, rule);
   const why = `${rule} does not roll onto your ${namesOf(hedges)}: it would close what you hold there.`;
   line.show(`${why} Move that, and the rule goes on.`, accountLabel(primary));
-  line.askedAt = performance.now();
   line.endSoon();
 };
 

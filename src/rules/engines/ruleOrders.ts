@@ -17,6 +17,9 @@ import type { TickPage } from '../ticks/followPositions';
  * broker of a family account may be silent for long.
  */
 
+/** When a rule whose orders nobody has taken acts again: a broker that refuses everything must not be flooded. */
+export const TRY_AGAIN_MS = 10_000;
+
 interface LastOrders {
   legs: readonly OrderLeg[];
   isRoll?: boolean;

@@ -3,6 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
 import { type ActingLevel, isActing, isLeaving } from '../../execution/page';
 import { type AtmValues, atmValuesKey } from '../../marketdata';
+import { isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
   findNearestMultiple,
@@ -156,5 +157,5 @@ export const followSpotLevels = (page: TickPage): void => {
 /** Exits, adds to or moves a position when the synthetic future of its underlying crosses a level. */
 export const useSpotWiseSlTargetExecution = (): void => {
   useSpotSlTarget();
-  useMarketPass('Error during execution:', followSpotLevels);
+  useMarketPass('Error during execution:', followSpotLevels, { mayAct: isMarketOpen });
 };

@@ -2,6 +2,14 @@ import { useAtmValues } from '../../marketdata/page';
 import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../model/page';
 import type { TickPage } from '../ticks/followPositions';
 import { useTickPage } from '../ticks/useTickPage';
+import { mayRulesAct } from './mayRulesAct';
+
+interface Occasions {
+  /** What else the engine watches. */
+  watched?: readonly unknown[];
+  /** Whether it may act now. A level does so from the opening on, a rule once the first prices are there. */
+  mayAct?: () => boolean;
+}
 
 /**
  * Runs an engine's pass when the ATM picture, the primary's positions or what else it watches has changed. A failure
@@ -10,7 +18,7 @@ import { useTickPage } from '../ticks/useTickPage';
 export const useMarketPass = (
   complaint: string,
   pass: (page: TickPage) => void | Promise<void>,
-  watched: readonly unknown[] = [],
+  { watched = [], mayAct = mayRulesAct }: Occasions = {},
 ): void => {
   const pageNow = useTickPage();
   const { primaryBroker } = useInstrumentStoreContext();
@@ -18,6 +26,6 @@ export const useMarketPass = (
   const { data: atmValues } = useAtmValues();
   const run = async () => pass(pageNow());
   useWhenChanged([atmValues, story, primaryBroker, ...watched], () => {
-    run().catch((failure) => console.error(complaint, failure));
+    if (mayAct()) run().catch((failure) => console.error(complaint, failure));
   });
 };

@@ -8,7 +8,7 @@ import {
   positionsStoryKey,
 } from '../../model';
 import { logError } from '../../shell/logging/page';
-import { isMarketClosed } from '../engines/isMarketClosed';
+import { mayRulesAct } from '../engines/mayRulesAct';
 import { readDiffRules } from '../engines/price/priceRecords';
 import { refreshMtm } from '../mtm/computeBrokerMtm';
 import { refreshPositionValues } from '../positionValue/computePositionValue';
@@ -52,8 +52,10 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
   }
 
   // After all stop losses of the moment: a roll gives way to them.
-  if (!isMarketClosed()) for (const tick of spotTicks) handleBandRules(tick, page);
-  for (const id of differenceTicks) handlePriceDiff(id, page);
+  if (mayRulesAct()) {
+    for (const tick of spotTicks) handleBandRules(tick, page);
+    for (const id of differenceTicks) handlePriceDiff(id, page);
+  }
 
   if (hasPositionMoved) refreshFiguresSoon(cache);
   if (!isXts || spotTicks.length > 0) updatePayoffWindow(cache, brokerName, rows);

@@ -11,7 +11,7 @@ import {
 } from '../../model';
 import { putLine, replaceLines } from '../descriptions';
 import { closingLeg, openingLeg, rollLegs, storyOf } from '../engines/heldPositions';
-import { hasJustAsked, isHeldBack, waitsForHedge } from '../engines/isHeldBack';
+import { isHeldBack, waitsForHedge } from '../engines/isHeldBack';
 import {
   isLineOf,
   priceActions,
@@ -19,7 +19,7 @@ import {
   priceChecks,
   removeRule,
 } from '../engines/price/priceRecords';
-import { isBeingClosed } from '../engines/ruleOrders';
+import { isBeingClosed, TRY_AGAIN_MS } from '../engines/ruleOrders';
 import { isRefusedAt } from '../engines/strikeLimit';
 import { tellTraded } from '../engines/tellTraded';
 import { priceActionRuleKey, priceCheckRuleKey } from '../keys';
@@ -98,8 +98,8 @@ export const finishPriceRules = (row: PositionsStoryRow, page: TickPage): void =
 const checkOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price check of ${tradingSymbol}`;
 const actionOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price action of ${tradingSymbol}`;
 
-/** A broker that refuses everything must not be flooded. */
-const ARM_AGAIN_MS = 10_000;
+/** While a hedge is in the way: the search for a strike may ask the broker for prices. */
+const SEARCH_AGAIN_MS = 3000;
 
 /** A rule whose exit nobody has taken acts again in a while, if its price is still passed then. */
 const rearmIfRefused = async (
@@ -111,7 +111,7 @@ const rearmIfRefused = async (
   const rules = code === 'PC' ? priceChecks : priceActions;
   const fired = rules.read(cache, instrumentId);
   if ((await exit) !== 'refused') return;
-  await pause(ARM_AGAIN_MS);
+  await pause(TRY_AGAIN_MS);
   // Another may have come in its place, and have fired by now.
   if (rules.read(cache, instrumentId) === fired) rearmPriceRule(cache, code, instrumentId);
 };
@@ -137,8 +137,10 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   if (!row || row.netQuantity * before.netQuantity <= 0) return removeRule(cache, key);
   const orders = ordersAt(page, row, targetStrike);
   if (isBeingClosed(page, row) || isHeldBack(page, checkOf(row), String(armed.target), orders)) {
-    cache.setQueryData(key, armed);
-    return putLine(cache, isLineOf(key), priceCheckLine(row, armed));
+    putLine(cache, isLineOf(key), priceCheckLine(row, armed));
+    if (waitsForHedge(cache, checkOf(row))) await pause(SEARCH_AGAIN_MS);
+    if (cache.getQueryData(key) === applied) cache.setQueryData(key, armed);
+    return;
   }
   cache.setQueryData(key, firedRule(armed, row, targetStrike));
   replaceLines(cache, isLineOf(key));
@@ -162,8 +164,7 @@ const handlePriceCheckRules = (row: PositionsStoryRow, price: number, page: Tick
   if (!rule || rule.isApplied) return;
   const isReached = isPriceChecked(rule, price, primary.brokerName);
   const isRefused = isRefusedAt(cache, checkOf(row), isReached ? String(rule.target) : undefined);
-  if (!isReached || isRefused || hasJustAsked(cache, checkOf(row))) return;
-  if (!isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
+  if (isReached && !isRefused && !isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
 };
 
 const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {

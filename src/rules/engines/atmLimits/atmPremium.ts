@@ -4,6 +4,7 @@ import { feedIndexIds, readQuote } from '../../../marketdata';
 import { AtmMove, useContractQuote } from '../../../marketdata/page';
 import { InstrumentIntervals, inPaise, perPage } from '../../../model';
 import { useInstrumentStoreContext, useWhenChanged } from '../../../model/page';
+import { mayRulesAct } from '../mayRulesAct';
 
 const useAtmIds = () => {
   const { atmPrice, strikePriceMapper } = useInstrumentStoreContext();
@@ -58,9 +59,14 @@ export const useSettledAtmPremium = (): (() => number) => {
 
 const LOOK_AGAIN_MS = 250;
 
-/** Looks at every new ATM premium, and now and then without one: what was held back must not wait for a price. */
-export const useAtmWatch = (look: () => void): void => {
-  const lookNow = useEffectEvent(look);
+/**
+ * Looks at every new ATM premium, and now and then without one: what was held back must not wait for a price. A limit
+ * does so from the opening on, an entry once the first prices of the day are there.
+ */
+export const useAtmWatch = (look: () => void, mayAct = mayRulesAct): void => {
+  const lookNow = useEffectEvent(() => {
+    if (mayAct()) look();
+  });
   useWhenChanged([useAtmPremium()], () => lookNow());
   useEffect(() => {
     const timer = setInterval(() => lookNow(), LOOK_AGAIN_MS);

@@ -54,7 +54,7 @@ export const useAtmLimits = (): void => {
 
   const isAtmActing = (kind: LimitKind) => isActing(cache, limitName({ at: 'ATM', kind }));
   useAtmWatch(() => {
-    if (!isLoaded || !isMarketOpen()) return;
+    if (!isLoaded) return;
     const premium = premiumNow();
     const sl = isAtmActing('SL') ? null : atmLevelInForce(cache, 'SL');
     const reached = reachedAtmLevel(premium, sl, atmLevelInForce(cache, 'Target'));
@@ -62,5 +62,5 @@ export const useAtmLimits = (): void => {
       const trailed = trailAtmSl(sl, premium);
       if (trailed) changeAtmLevel(cache, 'SL', trailed);
     } else if (!isAtmActing(reached.kind)) carryOut(reached, premium);
-  });
+  }, isMarketOpen);
 };

@@ -19,7 +19,7 @@ import type { TickPage } from '../../ticks/followPositions';
 import { findStrikeByPremium } from '../findStrikeByPremium';
 import { selectionOf, storyOf } from '../heldPositions';
 import { isHeldBack, waitsForHedge } from '../isHeldBack';
-import { isMarketClosed } from '../isMarketClosed';
+import { mayRulesAct } from '../mayRulesAct';
 import { optionPrices } from '../optionPrices';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
@@ -121,9 +121,7 @@ export class AutoDeltaEngine {
   async pass(page: DeltaPage): Promise<void> {
     const rule = page.cache.getQueryData(autoDeltaRuleKey);
     const hasJustBegun = performance.now() - this.#lastStart < BETWEEN_STARTS;
-    // The notice of a hedge in the way ends once nobody asks.
-    const isResting = page.guard.current || (hasJustBegun && !waitsForHedge(page.cache, RULE));
-    if (!rule || this.#isExecuting || isResting) return;
+    if (!rule || this.#isExecuting || page.guard.current || hasJustBegun) return;
     if (Number(rule.currentCount) >= Number(rule.maxCount)) return this.#remove(page);
     if (!dueBook(rule, page)) return;
 
@@ -162,10 +160,7 @@ export const useDeltaExecuation = (): void => {
   const clearRequest = () => time.setAutoDeltaButtonClicked(false);
   useMarketPass(
     'Error during delta neutral execution:',
-    async (page) => {
-      if (isMarketClosed() && !isRequested) return;
-      await engine.pass({ ...page, contract, hedgeDistance, guard, raiseGuard, isRequested, clearRequest });
-    },
-    [values, rule, orderBook, isRequested],
+    (page) => engine.pass({ ...page, contract, hedgeDistance, guard, raiseGuard, isRequested, clearRequest }),
+    { watched: [values, rule, orderBook, isRequested], mayAct: () => isRequested || mayRulesAct() },
   );
 };

@@ -8,8 +8,8 @@ import { useAtmRules } from '../../ruleEntries';
 import { atmEntryRules } from '../../ruleLists';
 import { useAtmWatch } from '../atmLimits/atmPremium';
 import { rulesInForce } from '../contractOfRule';
-import { isMarketClosed } from '../isMarketClosed';
 import { isKnown } from '../selectedContract';
+import { useMarketPass } from '../useMarketPass';
 import { type EntryStrikes, entryLegs, hasReachedEntry } from './entryLegs';
 import { type EntryPage, entryMarketOf, isSellFirst, useEntryPage, watchedPrice } from './entryPage';
 import { findEntryStrikes, tellFailedSearch, tellMissingLegs } from './entryStrikes';
@@ -98,9 +98,7 @@ export const useAtmRuleExecution = (): void => {
       () => null,
     ),
   );
-  const pass = () => {
-    if (!isMarketClosed()) void runAtmPass(page, searching);
-  };
-  useWhenChanged([spot, synthetic, isKnown(contract)], pass);
-  useAtmWatch(pass);
+  const pass = () => runAtmPass(page, searching);
+  useMarketPass('Error in the ATM entries:', pass, { watched: [spot, synthetic, isKnown(contract)] });
+  useAtmWatch(() => void pass());
 };

@@ -6,7 +6,6 @@ import { useMultilegRules } from '../../ruleEntries';
 import { multilegRules } from '../../ruleLists';
 import { useAtmWatch } from '../atmLimits/atmPremium';
 import { rulesInForce } from '../contractOfRule';
-import { isMarketClosed } from '../isMarketClosed';
 import type { SendLegs } from '../orderLegs';
 import { isKnown } from '../selectedContract';
 import { hasReachedEntry, multilegLegs } from './entryLegs';
@@ -47,9 +46,7 @@ export const runMultilegPass = (page: EntryPage): void => {
 export const useMultilegRuleExecution = (): void => {
   const page = useEntryPage();
   useMultilegRules();
-  useAtmWatch(() => {
-    if (!isMarketClosed()) runMultilegPass(page);
-  });
+  useAtmWatch(() => runMultilegPass(page));
 };
 
 /** Places the ladder at once. A stored rule stays as it is. */

@@ -1,18 +1,16 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useAtmValues } from '../../../marketdata/page';
-import { useWhenChanged } from '../../../model/page';
 import { tellUntilClosed } from '../../../ui/page';
 import type { PairRule } from '../../records';
 import { usePairRules } from '../../ruleEntries';
 import { pairRules } from '../../ruleLists';
 import type { StepName } from '../../ruleMark';
 import { hasExpired } from '../contractOfRule';
-import { isMarketClosed } from '../isMarketClosed';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
 import { isSameAs, type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
 import { watchMissingPrice } from '../steps/watchMissingPrice';
+import { useMarketPass } from '../useMarketPass';
 import { computePairDiffValue, decidePairStep, pairEntry } from './pairSteps';
 
 const pair: SteppingKind<PairRule> = {
@@ -67,11 +65,8 @@ export const runPairPass = (page: LegsPage): void => {
 
 export const usePairRuleExecution = (): void => {
   const page = useLegsPage();
-  const { data: atmValues } = useAtmValues();
   usePairRules();
-  useWhenChanged([atmValues?.NIFTY?.atmValue, atmValues?.SENSEX?.atmValue], () => {
-    if (!isMarketClosed()) runPairPass(page);
-  });
+  useMarketPass('Error in the pair rules:', () => runPairPass(page));
 };
 
 /** Enters a waiting rule at the present difference, whatever its entry price. */

@@ -7,7 +7,7 @@ import { useWhenChanged } from '../../../model/page';
 import { type PremiumRule, type PremiumRuleLeg, STRIKE_TYPES } from '../../records';
 import { useCalendar, useChurning, useRatio } from '../../ruleEntries';
 import { hasExpired, tellExpired } from '../contractOfRule';
-import { isMarketClosed } from '../isMarketClosed';
+import { mayRulesAct } from '../mayRulesAct';
 import { tellPriceMissing } from '../optionPrices';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
 import { isSameAs, refuseIfWaiting, type StepPage, takeSteps } from '../steps/ruleSteps';
@@ -76,7 +76,7 @@ const followPremiums = (page: LegsPage, kind: PremiumKind, ids: Ids): void => {
     ({ mark }) => byMark.get(mark)!,
   );
   for (const { rule, hasMoved } of priced) {
-    const steps = isMarketClosed() ? [] : decidePremiumSteps({ kind, rule, market });
+    const steps = mayRulesAct() ? decidePremiumSteps({ kind, rule, market }) : [];
     if (!hasMoved && steps.length === 0) continue;
     void takeSteps(page, kind, rule, steps).then((results) => {
       for (const [place, { name, orders }] of steps.entries())

@@ -69,6 +69,7 @@ const difference = {
 };
 
 beforeEach(() => {
+  followClock({ time: new Date('2026-12-28T10:00').getTime(), at: Date.now(), rate: 1 });
   book = openManagedBook();
   book.hold(held('CE 24000', -130));
   rows = [];
@@ -348,7 +349,7 @@ it.each([
   submit(range);
   await Promise.all([engine.pass(book.page), engine.pass(book.page)]);
   expect([book.sent, notices()]).toEqual([['roll: exit BUY 130 CE 24000, SELL 130 CE 24150'], [notice]]);
-  vi.advanceTimersByTime(6000);
+  vi.advanceTimersByTime(10_000);
   change(held('CE 24000', -65));
   await engine.pass(book.page);
   expect(book.sent).toHaveLength(count);
@@ -389,14 +390,14 @@ it.each([
   book.quote({ 'CE 24000': 100, 'CE 24050': 90, 'PE 23900': 80 });
   submit(values);
   const { length } = book.lines();
+  const engine = new RangeCheck();
   const pass = async (seconds: number) => {
     for (let second = 0; second < seconds; second += 1) {
       book.tick(CALL, 151);
+      await engine.pass(book.page);
       await vi.advanceTimersByTimeAsync(1000);
     }
   };
-  // Nothing that a range check follows changes meanwhile.
-  await new RangeCheck().pass(book.page);
   await pass(12);
   expect([book.sent, book.lines().length, waitsForHedge(book.cache, rule)]).toEqual([[], length, true]);
   book.hold(...shorts);

@@ -2,22 +2,16 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { FlowResult } from '../../../execution';
-import { debounce } from '../../../marketdata';
 import { type InstrumentId, navInsDataKey, now, type PositionsStoryRow } from '../../../model';
-import {
-  useCacheEntry,
-  useInstrumentStoreContext,
-  usePositionStories,
-  useWhenChanged,
-} from '../../../model/page';
+import { useCacheEntry } from '../../../model/page';
 import { rangeCheckKey, rangeCheckRuleKey } from '../../keys';
 import { parseRangeCheckOffset } from '../../strikeLabels';
 import type { TickPage } from '../../ticks/followPositions';
-import { useTickPage } from '../../ticks/useTickPage';
 import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
-import { ASK_AGAIN_MS, isHeldBack, waitsForHedge } from '../isHeldBack';
-import { mustWait, ordersEnded, placeForRule } from '../ruleOrders';
+import { isHeldBack } from '../isHeldBack';
+import { mustWait, ordersEnded, placeForRule, TRY_AGAIN_MS } from '../ruleOrders';
 import { isRefusedAt } from '../strikeLimit';
+import { useMarketPass } from '../useMarketPass';
 
 /** Distances from the ATM strike, in intervals out of the money. */
 interface Range {
@@ -56,8 +50,7 @@ export class RangeCheck {
   readonly #startTimes = new Map<InstrumentId, number>();
   /** The size of each leg when it was rolled. */
   readonly #quantities = new Map<InstrumentId, number>();
-  /** What the passes follow may stand still while a hedge is in the way, and the notice of that ends once nobody asks. */
-  readonly #askAgain = debounce((page: TickPage) => void this.pass(page), ASK_AGAIN_MS);
+  readonly #refusedAt = new Map<InstrumentId, number>();
 
   async pass(page: TickPage): Promise<void> {
     const { cache, primary } = page;
@@ -73,7 +66,6 @@ export class RangeCheck {
         const isRefused = isRefusedAt(cache, nameOf(row), isReached ? levelOf(range) : undefined);
         const roll = isReached && !isRefused && this.#dueRoll(page, row.instrumentId);
         if (roll) await this.#roll(page, roll.row, roll.strike);
-        if (waitsForHedge(cache, nameOf(row))) this.#askAgain.ask(page);
       }
     } finally {
       this.#isBusy = false;
@@ -111,7 +103,9 @@ export class RangeCheck {
     const start = this.#startTimes.get(id);
     const isInFlight = start !== undefined && !(rule && performance.now() - start > FREED_BY_SAVE);
     const name = nameOf(row);
-    const isHeldUp = rule?.isApplied || isInFlight || mustWait(page, name, [row]);
+    const hasJustFailed =
+      performance.now() - (this.#refusedAt.get(id) ?? Number.NEGATIVE_INFINITY) < TRY_AGAIN_MS;
+    const isHeldUp = rule?.isApplied || isInFlight || hasJustFailed || mustWait(page, name, [row]);
     return isHeldUp || isHeldBack(page, name, levelOf(range), rollLegs(row, strike))
       ? undefined
       : { row, strike };
@@ -146,15 +140,16 @@ export class RangeCheck {
     console.error('Error executing Range Check orders for:', tradingSymbol, result);
     enqueueSnackbar(`Range Check order failed for ${tradingSymbol}: ${result}`, { variant: 'error' });
     // After "incomplete" a part of the roll may stand at the broker.
-    if (result === 'refused') this.#arm(cache, id);
+    if (result !== 'refused') return;
+    this.#refusedAt.set(id, performance.now());
+    this.#arm(cache, id);
   }
 }
 
 export const useRangeCheckRuleExecution = (): void => {
   const [engine] = useState(() => new RangeCheck());
-  const pageNow = useTickPage();
-  const { data: story } = usePositionStories(useInstrumentStoreContext().primaryBroker.id);
   const { data: selection } = useCacheEntry(navInsDataKey);
   const { data: range } = useCacheEntry(rangeCheckKey);
-  useWhenChanged([selection, story, range], () => void engine.pass(pageNow()));
+  const watched = [selection, range];
+  useMarketPass('Error in the range check:', (page) => engine.pass(page), { watched });
 };

@@ -193,7 +193,7 @@ it.each<[string, RollingRuleRow, hedges: Record<string, number>]>([
   for (const price of [24_101, 24_102, 24_103]) await move(price);
   expect([book.sent, book.lines().length]).toEqual([[], 1]);
   expect(board.standing).toContain(inTheWay(...Object.keys(hedges)));
-  for (const price of [24_099, 24_098, 24_097, 24_096, 24_095, 24_094]) await move(price);
+  for (let price = 24_099; price > 24_088; price -= 1) await move(price);
   expect(board.standing).toBe('');
   await move(24_101);
   expect(board.standing).toContain(inTheWay(...Object.keys(hedges)));

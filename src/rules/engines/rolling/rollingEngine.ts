@@ -7,7 +7,6 @@ import type { RollingRule } from '../../records';
 import type { TickPage } from '../../ticks/followPositions';
 import { storyOf } from '../heldPositions';
 import { nameHedges } from '../isHeldBack';
-import { isMarketClosed } from '../isMarketClosed';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 import { useMarketPass } from '../useMarketPass';
@@ -56,7 +55,7 @@ export const followRollingRules = (page: TickPage): void => {
 export const useRollingRuleExecution = (): void => {
   const lastPass = useRef(Number.NEGATIVE_INFINITY);
   useMarketPass('Error in useRollingRuleExecution:', (page) => {
-    if (isMarketClosed() || performance.now() - lastPass.current < BETWEEN_PASSES) return;
+    if (performance.now() - lastPass.current < BETWEEN_PASSES) return;
     lastPass.current = performance.now();
     followRollingRules(page);
   });

@@ -103,6 +103,11 @@ const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
   writeSpotLevel(hands.cache, instrumentId, entry);
 };
 
+const addRuleForShorts = (values: Partial<typeof initialPriceRule>): void => {
+  const book = { cache: hands.cache, positions: story() ?? [], setRows: () => {} };
+  addPriceRule({ ...initialPriceRule, ...values }, book);
+};
+
 export const open = (address?: Address) => ({
   ...openProgram(address),
   isLive: () => story() !== undefined,
@@ -149,11 +154,10 @@ export const open = (address?: Address) => ({
     void placePairEntryOrders(trades.legsPage, rule);
   },
   /** A price action moves whatever is sold by then to the next strike, once its price has changed by so much. */
-  addPriceAction: (width: number) => {
-    const bounds = { upperBound: String(width), lowerBound: String(width) };
-    const row = { ...initialPriceRule, selectedRollingOption: '2', ...bounds };
-    addPriceRule(row, { cache: hands.cache, positions: story() ?? [], setRows: () => {} });
-  },
+  addPriceAction: (width: number) =>
+    addRuleForShorts({ selectedRollingOption: '2', upperBound: String(width), lowerBound: String(width) }),
+  /** Moves them once the ATM strike has come as near as the first distance. */
+  addRangeCheck: (from: string, to: string) => addRuleForShorts({ selectedRollingOption: '4', from, to }),
   /** The straddle of a strike rolls by 50 points once the index is so far from it. */
   addStraddleRule: (strike: number, width: number) => {
     const bounds = { upperBound: strike + width, lowerBound: strike - width, isSynth: false };

@@ -8,5 +8,5 @@ const FIRST_PRICES_MS = 3000;
  * The indices move before the opening and after the close, too, and every order is refused then: a rule that acted would be over.
  * It waits for the next prices of a session.
  */
-export const isMarketClosed = (): boolean =>
-  !isMarketOpen() || tradingHours(now() - FIRST_PRICES_MS) === 'before';
+export const mayRulesAct = (): boolean =>
+  isMarketOpen() && tradingHours(now() - FIRST_PRICES_MS) !== 'before';
