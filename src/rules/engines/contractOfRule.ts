@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { now, parseExpiryDate, readSymbol } from '../../model';
+import { now, parseExpiryDate, readSymbol, type TradingSymbol } from '../../model';
 import { tellUntilClosed } from '../../ui/page';
 import type { RuleList } from '../ruleLists';
+import type { RuleMark } from '../ruleMark';
 import { selectionOf } from './heldPositions';
 
 /** "NIFTY 11AUG2026". Nothing while no contract is selected. */
@@ -11,30 +12,59 @@ export const selectedContractName = (cache: QueryClient): string | undefined => 
 };
 
 /** What belongs to a contract; one that was stored without any belongs to that which is selected. */
-interface OfContract {
-  contract?: string;
-}
-
-export const isOfSelected = (cache: QueryClient, { contract }: OfContract): boolean =>
+export const isOfSelected = (cache: QueryClient, { contract }: { contract?: string }): boolean =>
   contract === undefined || contract === selectedContractName(cache);
 
-/** From the day after the expiry on. */
-export const hasExpired = ({ contract }: OfContract): boolean => {
-  const expiry = parseExpiryDate(readSymbol(contract ?? '').expiry);
+/** From the day after the expiry on. Takes a contract, or an option of it. */
+export const hasExpired = (contract = ''): boolean => {
+  const expiry = parseExpiryDate(readSymbol(contract).expiry);
   return expiry !== null && now() >= new Date(expiry).setHours(24, 0, 0, 0);
 };
 
-export const tellExpired = (title: string, { contract }: OfContract): void =>
-  tellUntilClosed(`${title} has ended with its contract, ${contract}.`, 'warning');
+/** `left` are the options that it has watched and that are still open. */
+export const tellExpired = (title: string, contract: string, left: readonly TradingSymbol[] = []): void => {
+  const unwatched = left.length > 0 ? ` It watches ${left.join(', ')} no more.` : '';
+  const name = contract.split(' ', 2).join(' ');
+  tellUntilClosed(`${title} has ended with its contract, ${name}.${unwatched}`, 'warning');
+};
 
-/** The rules that trade the selected contract. Those whose contract is over end, each named. */
-export const rulesInForce = <Rule extends OfContract>(
+/** Rules of one kind, and what has to be known of them to end them with their contracts. */
+export interface ExpiringRules<Rule> {
+  list: RuleList<Rule>;
+  /** How notices name a rule. */
+  titleOf: (rule: Rule) => string;
+  /** Contracts, or options of them: without one of these the others are another trade. */
+  contractsOf: (rule: Rule) => readonly (string | undefined)[];
+  /** The options that it has opened. */
+  legsOf?: (rule: Rule) => readonly TradingSymbol[];
+}
+
+/** Ends the rules of which the first contract is over, each by name. One that still owes its exit stands until that is paid. */
+export const endExpired = <Rule extends { id?: string; mark?: RuleMark }>(
   cache: QueryClient,
-  list: RuleList<Rule>,
-  titleOf: (rule: Rule) => string,
+  { list, titleOf, contractsOf, legsOf }: ExpiringRules<Rule>,
+): void => {
+  const endOf = (rule: Rule) => (rule.mark?.isExiting ? undefined : contractsOf(rule).find(hasExpired));
+  const ended = list.read(cache).filter((rule) => endOf(rule));
+  if (ended.length === 0) return;
+  for (const rule of ended)
+    tellExpired(
+      titleOf(rule),
+      endOf(rule)!,
+      legsOf?.(rule).filter((leg) => !hasExpired(leg)),
+    );
+  list.change(
+    cache,
+    (rule) => endOf(rule) !== undefined,
+    () => null,
+  );
+};
+
+/** The entries that trade the selected contract. Those whose contract is over end. */
+export const entriesInForce = <Rule extends { id: string; contract?: string }>(
+  cache: QueryClient,
+  entries: Pick<ExpiringRules<Rule>, 'list' | 'titleOf'>,
 ): Rule[] => {
-  const rules = list.read(cache);
-  for (const rule of rules.filter(hasExpired)) tellExpired(titleOf(rule), rule);
-  if (rules.some(hasExpired)) list.change(cache, hasExpired, () => null);
-  return rules.filter((rule) => !hasExpired(rule) && isOfSelected(cache, rule));
+  endExpired(cache, { ...entries, contractsOf: ({ contract }) => [contract] });
+  return entries.list.read(cache).filter((rule) => isOfSelected(cache, rule));
 };

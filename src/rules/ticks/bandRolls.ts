@@ -24,7 +24,7 @@ import {
 } from '../engines/rolling/bandRules';
 import { tellEnded } from '../engines/rolling/endedBandRules';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
-import { endExpired, endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
+import { endIfNotSelected, endIfRefused, endWithContract } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import { isRefusedAt } from '../engines/strikeLimit';
@@ -115,8 +115,8 @@ export const handleBandRules = (
   const { cache } = page;
   for (const kind of bandKinds) {
     for (const rule of readBandRules(cache, kind, indexId)) {
-      const isOver = hasExpired(rule);
-      if (isOver) endExpired({ kind, rule, indexId }, page);
+      const isOver = hasExpired(rule.contract);
+      if (isOver) endWithContract({ kind, rule, indexId }, page);
       if (isOver || rule.isApplied) continue;
       const price = rule.isSynth ? Number(cache.getQueryData(syntheticFuturesPriceKey)) : LastTradedPrice;
       const direction = breakOf(rule, price);

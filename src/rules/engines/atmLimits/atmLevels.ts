@@ -35,8 +35,8 @@ export const removeAtmLevel = (cache: QueryClient, kind: LimitKind): void => {
 export const atmLevelInForce = (cache: QueryClient, kind: LimitKind): AtmSlTargetRecord | null => {
   const record = readAtmLevel(cache, kind);
   if (!record?.value) return null;
-  if (hasExpired(record)) {
-    tellExpired(`The ATM ${kind} of ${record.value}`, record);
+  if (record.contract && hasExpired(record.contract)) {
+    tellExpired(`The ATM ${kind} of ${record.value}`, record.contract);
     removeAtmLevel(cache, kind);
     return null;
   }

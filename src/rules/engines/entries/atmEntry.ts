@@ -7,7 +7,7 @@ import type { AtmEntryRule } from '../../records';
 import { useAtmRules } from '../../ruleEntries';
 import { atmEntryRules } from '../../ruleLists';
 import { useAtmWatch } from '../atmLimits/atmPremium';
-import { rulesInForce } from '../contractOfRule';
+import { entriesInForce } from '../contractOfRule';
 import { isKnown } from '../selectedContract';
 import { useMarketPass } from '../useMarketPass';
 import { type EntryStrikes, entryLegs, hasReachedEntry } from './entryLegs';
@@ -25,6 +25,7 @@ interface Found {
 }
 
 const titleOf = ({ entryType, atmEntryPrice }: AtmEntryRule) => `${entryType} entry at ${atmEntryPrice}`;
+const atmEntries = { list: atmEntryRules, titleOf };
 
 /** Takes the rule off the list, unless it was deleted, reset or saved anew during its search or has no leg. */
 const take = (page: EntryPage, searching: Searching, rule: AtmEntryRule, strikes?: EntryStrikes): Found[] => {
@@ -73,7 +74,7 @@ const place = async (page: EntryPage, taken: Found[]): Promise<void> => {
 /** No rule is taken before all searches of the pass have ended: whatever happened meanwhile is seen by all. */
 export const runAtmPass = async (page: EntryPage, searching: Searching): Promise<void> => {
   const { contract } = page;
-  const due = rulesInForce(contract.cache, atmEntryRules, titleOf).filter(
+  const due = entriesInForce(contract.cache, atmEntries).filter(
     (rule) => !searching.has(rule.id) && hasReachedEntry(rule, watchedPrice(page, rule.entryType)),
   );
   if (due.length === 0 || !isKnown(contract)) return;

@@ -5,12 +5,17 @@ import { type MultilegRule, STRIKE_TYPES } from '../../records';
 import { useMultilegRules } from '../../ruleEntries';
 import { multilegRules } from '../../ruleLists';
 import { useAtmWatch } from '../atmLimits/atmPremium';
-import { rulesInForce } from '../contractOfRule';
+import { entriesInForce } from '../contractOfRule';
 import type { SendLegs } from '../orderLegs';
 import { isKnown } from '../selectedContract';
 import { hasReachedEntry, multilegLegs } from './entryLegs';
 import { type EntryPage, entryMarketOf, useEntryPage, watchedPrice } from './entryPage';
 import { tellMissingLegs } from './entryStrikes';
+
+const multilegEntries = {
+  list: multilegRules,
+  titleOf: ({ atmEntryPrice }: MultilegRule) => `Multi-leg entry at ${atmEntryPrice}`,
+};
 
 const sendAndTell = async (page: EntryPage, batch: Parameters<SendLegs>[0], notice: string) => {
   if ((await page.send(batch)) === 'successful') enqueueSnackbar(notice, { variant: 'success' });
@@ -20,12 +25,9 @@ export const runMultilegPass = (page: EntryPage): void => {
   const { cache } = page.contract;
   if (!isKnown(page.contract)) return;
   const straddle = watchedPrice(page, 'ATM');
-  const rules = rulesInForce(
-    cache,
-    multilegRules,
-    ({ atmEntryPrice }) => `Multi-leg entry at ${atmEntryPrice}`,
-  );
-  for (const rule of rules.filter((each) => hasReachedEntry(each, straddle))) {
+  for (const rule of entriesInForce(cache, multilegEntries).filter((each) =>
+    hasReachedEntry(each, straddle),
+  )) {
     const orders = multilegLegs(entryMarketOf(page), rule);
     multilegRules.change(
       cache,

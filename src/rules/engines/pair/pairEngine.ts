@@ -1,22 +1,25 @@
-import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { tellUntilClosed } from '../../../ui/page';
 import type { PairRule } from '../../records';
 import { usePairRules } from '../../ruleEntries';
 import { pairRules } from '../../ruleLists';
 import type { StepName } from '../../ruleMark';
-import { hasExpired } from '../contractOfRule';
+import { endExpired } from '../contractOfRule';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
-import { isSameAs, type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
+import { type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
 import { watchMissingPrice } from '../steps/watchMissingPrice';
 import { useMarketPass } from '../useMarketPass';
 import { computePairDiffValue, decidePairStep, pairEntry } from './pairSteps';
 
+const legsOf = ({ activePositions }: PairRule) => activePositions.map(({ tradingSymbol }) => tradingSymbol);
+
 const pair: SteppingKind<PairRule> = {
   list: pairRules,
   titleOf: ({ ruleName, predictedSymbol, predictedAtm }) =>
     `Pair rule ${ruleName || `${predictedSymbol} ${predictedAtm}`}`,
+  // The straddles of the next contracts are others: by them it would trade with the first prices.
+  contractsOf: (rule) => rule.contracts ?? legsOf(rule),
+  legsOf,
 };
 
 const notices: Record<StepName, string> = {
@@ -37,21 +40,8 @@ const takeStep = (page: LegsPage, rule: PairRule, step: RuleStep<PairRule>) => {
   return answers;
 };
 
-/** The straddles of the next contracts are others: by them a rule of the last ones would trade with the first prices. */
-const endExpired = (cache: QueryClient): void => {
-  for (const rule of pairRules.read(cache)) {
-    const over = rule.contracts?.find((contract) => hasExpired({ contract }));
-    if (!over || rule.mark.isExiting) continue;
-    const legs = rule.activePositions.map(({ tradingSymbol }) => tradingSymbol);
-    const left = legs.filter((contract) => !hasExpired({ contract })).join(', ');
-    const unwatched = left && ` It watches ${left} no more.`;
-    tellUntilClosed(`${pair.titleOf(rule)} has ended with its contract, ${over}.${unwatched}`, 'warning');
-    pairRules.change(cache, isSameAs(rule), () => null);
-  }
-};
-
 export const runPairPass = (page: LegsPage): void => {
-  endExpired(page.cache);
+  endExpired(page.cache, pair);
   const market = readStepMarket(page.cache);
   const unpriced = ['NIFTY', 'SENSEX'].find((index) => !market.atmValues[index]?.atmValue);
   for (const rule of pairRules.read(page.cache)) {

@@ -74,7 +74,7 @@ beforeEach(() => {
   };
 });
 
-test('a rule ends with its contract while it waits, by name, and stays while it has entered', async () => {
+test('a rule ends with the first contract of its legs, by name, and tells which of them it has left open', async () => {
   const [waiting, entered] = [false, true].map((isEntryDone) => ({
     isEntryDone,
     formData: [premiumLegOf(), premiumLegOf({ tradingSymbol: 'NIFTY 04AUG2026 CE 24500' })],
@@ -82,8 +82,9 @@ test('a rule ends with its contract while it waits, by name, and stays while it 
   add(waiting);
   add(entered);
   await passAt(95);
-  expect(rules()).toMatchObject([{ isEntryDone: true }]);
-  expect(notices()).toEqual([`Calendar rule ${CALL} has ended with its contract, NIFTY 04AUG2026.`]);
+  expect(rules()).toEqual([]);
+  const ended = `Calendar rule ${CALL} has ended with its contract, NIFTY 04AUG2026.`;
+  expect(notices()).toEqual([ended, `${ended} It watches ${CALL} no more.`]);
 });
 
 test('a premium alone stays in the cache; a leg that has moved is stored, once it has a price', async () => {

@@ -6,11 +6,11 @@ import { atStrike, type InstrumentId, pause, readSymbol, type TradingSymbol } fr
 import { useWhenChanged } from '../../../model/page';
 import { type PremiumRule, type PremiumRuleLeg, STRIKE_TYPES } from '../../records';
 import { useCalendar, useChurning, useRatio } from '../../ruleEntries';
-import { hasExpired, tellExpired } from '../contractOfRule';
+import { endExpired } from '../contractOfRule';
 import { mayRulesAct } from '../mayRulesAct';
 import { tellPriceMissing } from '../optionPrices';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
-import { isSameAs, refuseIfWaiting, type StepPage, takeSteps } from '../steps/ruleSteps';
+import { refuseIfWaiting, type StepPage, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
 import { watchMissingPrice } from '../steps/watchMissingPrice';
 import { tellTraded } from '../tellTraded';
@@ -85,25 +85,12 @@ const followPremiums = (page: LegsPage, kind: PremiumKind, ids: Ids): void => {
   }
 };
 
-/** A rule that waits for its entry ends with the first contract of its legs: it would wait for good. */
-const endExpired = ({ cache }: LegsPage, { list, titleOf }: PremiumKind): void => {
-  for (const rule of list.read(cache)) {
-    const contracts = rule.formData.map(({ tradingSymbol }) => ({
-      contract: tradingSymbol.split(' ', 2).join(' '),
-    }));
-    const over = !rule.isEntryDone && contracts.find(hasExpired);
-    if (!over) continue;
-    tellExpired(titleOf(rule), over);
-    list.change(cache, isSameAs(rule), () => null);
-  }
-};
-
 /**
  * It waits for the ids of legs that have moved, never for orders. They are looked up by symbol: the option chain may
  * show another contract, or end before the leg.
  */
 export const runPremiumPass = async (page: LegsPage, kind: PremiumKind): Promise<void> => {
-  endExpired(page, kind);
+  endExpired(page.cache, kind);
   const { atmValues } = readStepMarket(page.cache);
   const wanted = kind.list.read(page.cache).flatMap((rule) =>
     rule.formData.flatMap((leg) => {

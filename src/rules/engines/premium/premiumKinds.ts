@@ -39,9 +39,18 @@ const titled =
   ({ formData }: PremiumRule): string =>
     `${kind} rule ${formData[0]?.tradingSymbol ?? ''}`;
 
+const legsOf = ({ formData }: PremiumRule) => formData.map(({ tradingSymbol }) => tradingSymbol);
+
+/** Without one leg there is no premium to compare. */
+const endsWithItsLegs = {
+  contractsOf: legsOf,
+  legsOf: (rule) => (rule.isEntryDone ? legsOf(rule) : []),
+} satisfies Partial<PremiumKind>;
+
 const ownQuantity: Quantity = (_, leg) => Number(leg.qty);
 
 const legsOfTheirOwn = {
+  ...endsWithItsLegs,
   entryQuantity: ownQuantity,
   enteredQuantity: ownQuantity,
   bookingBase: (rule) =>
@@ -85,6 +94,7 @@ const churningStep = ({ multiplier, lotSize = 0 }: PremiumRule, { toWholeLots }:
   Number(multiplier) > 0 ? toWholeLots(Number(multiplier) * lotSize, lotSize) : 0;
 
 const churning: PremiumKind = {
+  ...endsWithItsLegs,
   name: 'churning',
   list: churningRules,
   titleOf: titled('Churning'),

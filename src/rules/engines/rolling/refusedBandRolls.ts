@@ -108,12 +108,12 @@ export const endIfNotSelected = (waiting: ListedRule, { cache, primary }: TickPa
 };
 
 /** For a rule whose contract is over. What is sold at its strikes by now belongs to the next one. */
-export const endExpired = (ended: ListedRule, { cache, primary }: TickPage): void => {
+export const endWithContract = (ended: ListedRule, { cache, primary }: TickPage): void => {
   const rows = storyOf(cache, primary.id);
   if (!rows) return;
   const { kind, rule, indexId } = ended;
-  changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !hasExpired(each)));
-  const legs = openLegsOf(rule, rows).filter(({ tradingSymbol }) => !hasExpired({ contract: tradingSymbol }));
+  changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !hasExpired(each.contract)));
+  const legs = openLegsOf(rule, rows).filter(({ tradingSymbol }) => !hasExpired(tradingSymbol));
   if (legs.length > 0) tellEnded(cache, primary, ended, { why: 'its contract is over', legs });
 };
 

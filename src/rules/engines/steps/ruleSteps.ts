@@ -7,6 +7,7 @@ import { pause, primaryBrokerKey } from '../../../model';
 import { exitByStoredLevel, type RuleLevel } from '../../decidedLevels';
 import { calendarRules, churningRules, pairRules, type RuleList, ratioRules } from '../../ruleLists';
 import type { RuleMark, StepName } from '../../ruleMark';
+import type { ExpiringRules } from '../contractOfRule';
 import type { SendLegs } from '../orderLegs';
 import { areTaken, placeForRule } from '../ruleOrders';
 import { isClosedAlready, legsNotHeld } from './legsNotHeld';
@@ -25,11 +26,7 @@ export interface StepPage {
   send: SendLegs;
 }
 
-export interface SteppingKind<Rule> {
-  list: RuleList<Rule>;
-  /** How notices name a rule. */
-  titleOf: (rule: Rule) => string;
-}
+export type SteppingKind<Rule> = ExpiringRules<Rule>;
 
 type Marked = { mark: RuleMark };
 
