@@ -6,6 +6,7 @@ import type { TimeBasedEntryRule } from '../../records';
 import { useTimeRule } from '../../ruleEntries';
 import { timeBasedEntryRules } from '../../ruleLists';
 import { marked, type RuleMark } from '../../ruleMark';
+import { mayRulesAct } from '../mayRulesAct';
 import { isKnown } from '../selectedContract';
 import { watchReset } from '../watchReset';
 import { type EntryStrikes, entryLegs } from './entryLegs';
@@ -65,13 +66,14 @@ const enter = async (
 export const handleTimeBasedEnterNow = (page: EntryPage, row: Entry): Promise<void> =>
   enter(page, 'Time based entry', row);
 
-/** Takes the rules whose time has come, and while the contract is not known only those that are too late. */
+/** Takes the rules whose time has come; while the market is closed or the contract not known only those that are too late. */
 const takeDue = (page: EntryPage): TimeBasedEntryRule[] => {
   const { cache } = page.contract;
+  const mayEnter = isKnown(page.contract) && mayRulesAct();
   const due: TimeBasedEntryRule[] = [];
   timeBasedEntryRules.change(
     cache,
-    (rule) => !rule.isApplied && (isKnown(page.contract) ? dueAt(rule) <= now() : isTooLate(rule)),
+    (rule) => !rule.isApplied && (mayEnter ? dueAt(rule) <= now() : isTooLate(rule)),
     (rule) => {
       const applied = marked({ ...rule, isApplied: true });
       due.push(applied);

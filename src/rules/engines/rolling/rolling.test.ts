@@ -25,6 +25,7 @@ import { keepBandRules } from './keepBandRules';
 import { endRulesCutOff } from './refusedBandRolls';
 import { addRollingRule, deleteRule, halfIntervalRules } from './rollingBook';
 import { followRollingRules } from './rollingEngine';
+import { changeBandRules, readBandRules } from './ruleLists';
 import { validateForm } from './validateForm';
 
 /** The notice that stays. */
@@ -361,6 +362,16 @@ it('ends a rule whose band is left while another contract is selected, and names
   book.tick(NIFTY, 24_101);
   expect([book.sent, getStoredValue(storedStraddleRules(NIFTY))]).toEqual([[], []]);
   expect(board.standing).toContain('CE 24000, NIFTY 29DEC2026 PE 24000');
+});
+
+it('gives a rule that an earlier version has stored the selected contract, but none of another index', () => {
+  addRollingRule(straddle, place());
+  const contractAfter = (instrumentName: string) => {
+    book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, instrumentName }));
+    changeBandRules(book.cache, 'Straddle', NIFTY, ([rule]) => [{ ...rule!, contract: undefined }]);
+    return readBandRules(book.cache, 'Straddle', NIFTY)[0]?.contract;
+  };
+  expect(['SENSEX', 'NIFTY'].map(contractAfter)).toEqual([undefined, 'NIFTY 29DEC2026']);
 });
 
 it.each([

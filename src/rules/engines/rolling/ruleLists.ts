@@ -7,7 +7,8 @@ import { rollingRulesKey, straddleRulesKey, strangleRulesKey } from '../../keys'
 import type { RollingRule } from '../../records';
 import { storedRollingRules, storedStraddleRules, storedStrangleRules } from '../../storedKeys';
 import { selectedContractName } from '../contractOfRule';
-import { type BandKind, type BandRule, bandKeyOf, describeBandRule } from './bandRules';
+import { readStrikeKey } from '../heldPositions';
+import { type BandKind, type BandRule, bandKeyOf, describeBandRule, strikesOf } from './bandRules';
 
 /** The straddle, strangle and rolling rules of one underlying, in cache and storage. */
 
@@ -30,10 +31,10 @@ export const changeBandRules = (
 ): void => {
   const { key: queryKey, stored } = placeOf(kind, indexId);
   const selected = selectedContractName(cache);
-  const rules = change(readBandRules(cache, kind, indexId)).map((rule) => ({
-    ...rule,
-    contract: rule.contract ?? selected,
-  }));
+  const rules = change(readBandRules(cache, kind, indexId)).map((rule) => {
+    const isOfUnderlying = selected?.startsWith(`${readStrikeKey(strikesOf(rule).CE).underlying} `);
+    return { ...rule, contract: rule.contract ?? (isOfUnderlying ? selected : undefined) };
+  });
   cache.setQueryData<BandRule[]>(queryKey, rules as never);
   keepStored(stored, rules);
   const lines = rules
