@@ -25,7 +25,9 @@ const useLateLogins = (): void => {
     for (const account of lateLogins(cache).accounts.splice(0))
       logIn(account).catch((failure: Error) => {
         const notice = `Not logged in since the page was loaded. Generate its token: ${failure.message}`;
-        enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account) });
+        // Other accounts may have to say the same.
+        const key = `${account.id} ${notice}`;
+        enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account), key });
       });
   });
   useEffect(() => takeUp(), []);

@@ -21,7 +21,7 @@ export const errorNoticeOf = ({ account }: OrderDesk) => ({
   brokerId: account.brokerName === BrokersAlias.XTS ? streamAccountLabel(account) : accountLabel(account),
 });
 
-/** For words that other accounts may have to tell as well: without a key, only the first of them would be shown. */
+/** For words that other accounts may have to tell as well: without a key, only the first of them would be heard. */
 export const refusalNoticeOf = (desk: OrderDesk, text: string) => ({
   ...errorNoticeOf(desk),
   key: `${desk.account.id} ${text}`,

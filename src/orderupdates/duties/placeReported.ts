@@ -8,7 +8,7 @@ import {
 } from '../../execution/page';
 import { primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
 import { cancelledBy } from '../orderChanges';
-import { errorNoticeOf, type OrderDesk } from './changes';
+import { errorNoticeOf, type OrderDesk, refusalNoticeOf } from './changes';
 import type { Fill, ReportedOrder } from './format';
 import { memoryOf } from './memory';
 
@@ -146,7 +146,7 @@ export const prepareOrder = (
     announced?.withdraw();
     console.error('retrySocketOrder error', failure);
     const notice = `${side} Order Failed for ${tradingSymbol}, message : ${(failure as Error).message}`;
-    enqueueSnackbar(notice, errorNoticeOf(desk));
+    enqueueSnackbar(notice, refusalNoticeOf(desk, notice));
   };
   try {
     announced = announceSocketOrder(cache, placed, account, { isThirdPartyOrder: onFamily, ...kind });

@@ -59,7 +59,9 @@ const logInEnabled = ({ cache, logInAccount }: RulePage, { id }: BrokerAccount):
   if (!account) return false;
   logInAccount(account).catch((failure: Error) => {
     const notice = `Enabled by an MTM rule, but not logged in. Generate its token: ${failure.message}`;
-    enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account) });
+    // Other accounts may have to say the same.
+    const key = `${account.id} ${notice}`;
+    enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account), key });
   });
   return true;
 };

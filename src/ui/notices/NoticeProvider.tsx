@@ -2,6 +2,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import GlobalStyles from '@mui/material/GlobalStyles';
 import { closeSnackbar, type SnackbarKey, SnackbarProvider } from 'notistack';
 import type { ReactNode } from 'react';
+import { endTurn } from './noticeTurns';
 import { SnackbarIpcListener } from './SnackbarIpcListener';
 import { SyncSnackbarContent } from './SyncSnackbarContent';
 
@@ -37,6 +38,7 @@ export const NoticeProvider = ({ children }: { children: ReactNode }) => (
     maxSnack={Number.POSITIVE_INFINITY}
     preventDuplicate
     autoHideDuration={null}
+    onClose={(_event, _reason, key) => endTurn(key)}
     action={renderSnackbarCloseAction}
     Components={syncSnackbarComponents}
   >

@@ -8,7 +8,6 @@ import { logInfo } from '../../shell/logging/page';
 import { brand, gray, green, orange, red } from '../theme/colours';
 import { NoticeText } from './NoticeText';
 import { useTurn } from './noticeTurns';
-import { endSharing, useAccounts } from './sharedNotice';
 
 interface NoticeOptions {
   /** Label of the account that the notice is about. */
@@ -88,26 +87,20 @@ const NoticeBody = styled(MaterialDesignContent)(({ theme }) => ({
 
 /** The body of every notice. It is passed on at once, and shown in its turn. */
 export const SyncSnackbarContent = ({ ref, ...notice }: NoticeProps) => {
-  const { id, persist, message } = notice;
+  const { id, persist, message, variant } = notice;
   const onRaised = useEffectEvent(() => passOn(notice));
   useEffect(() => onRaised(), []);
 
-  const account = accountOf(notice);
-  const text = textOf(message);
-  const shared = useAccounts(id, text, persist ? undefined : account);
-  const accounts = persist ? (account ?? '') : shared.join(', ');
-  const isNamedElsewhere = Boolean(account) && !accounts;
-  const isShown = useTurn(persist || isNamedElsewhere) && !isNamedElsewhere;
+  const turn = { id, text: textOf(message), account: accountOf(notice) ?? '', isError: variant === 'error' };
+  const accounts = useTurn(turn, persist);
+  const isShown = accounts !== undefined;
   const [isUnderPointer, setIsUnderPointer] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account's name takes its time to be read, too.
   useEffect(() => {
     if (!isShown || persist || isUnderPointer) return;
-    const timer = setTimeout(() => {
-      endSharing(text);
-      closeSnackbar(id);
-    }, SHOWN_MS);
+    const timer = setTimeout(() => closeSnackbar(id), SHOWN_MS);
     return () => clearTimeout(timer);
-  }, [id, text, isShown, persist, isUnderPointer, accounts]);
+  }, [id, isShown, persist, isUnderPointer, accounts]);
 
   return (
     <div

@@ -128,3 +128,15 @@ it('lets notices wait their turn beside one that stays open, and logs them all a
   pass(3000);
   expect(shown()).toEqual(['No prices']);
 });
+
+it('lets no error wait for what is none', () => {
+  vi.useFakeTimers();
+  act(() => {
+    for (const text of ['first', 'second', 'third', 'fourth']) enqueueSnackbar(text);
+    enqueueSnackbar('Order rejected', { variant: 'error' });
+  });
+  act(() => void vi.advanceTimersByTime(2100));
+  const shown = screen.getAllByRole('alert').map((alert) => alert.textContent);
+  expect(shown).toContainEqual(expect.stringContaining('Order rejected'));
+  expect(shown).not.toContainEqual(expect.stringContaining('fourth'));
+});

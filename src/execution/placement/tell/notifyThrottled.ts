@@ -13,10 +13,10 @@ interface NoticeOptions {
   key?: string;
 }
 
-/** Of the notices that share a key in a short time, only the first is shown. */
-export const notifyThrottled = (message: string, key: ThrottleKey, options: NoticeOptions): void => {
+/** Of the notices that share a throttle key in a short time, only the first is raised. */
+export const notifyThrottled = (message: string, throttleKey: ThrottleKey, options: NoticeOptions): void => {
   const present = performance.now();
-  if (present - (lastShown.get(key) ?? Number.NEGATIVE_INFINITY) <= QUIET_MS) return;
-  lastShown.set(key, present);
+  if (present - (lastShown.get(throttleKey) ?? Number.NEGATIVE_INFINITY) <= QUIET_MS) return;
+  lastShown.set(throttleKey, present);
   enqueueSnackbar(message, options);
 };
