@@ -13,7 +13,7 @@ interface Turn {
 
 interface Waiting extends Turn {
   isShown?: boolean;
-  show: (accounts: string) => void;
+  show: (accounts: string | undefined) => void;
 }
 
 /** The notices that wait or show, the oldest first. Those with the same text are shown as one, with all their accounts. */
@@ -33,12 +33,15 @@ const callNext = (): void => {
   }
 };
 
-/** To be called as soon as a notice closes: what is said while it fades shows anew. */
+/** To be called as soon as a notice closes: it leaves its room to the next one, and what is said from now on shows anew. */
 export const endTurn = (id: SnackbarKey | undefined): void => {
   const ended = withText(line.find((notice) => notice.id === id)?.text);
   if (ended.length === 0) return;
   line = line.filter((notice) => !ended.includes(notice));
-  for (const other of ended) if (other.id !== id) closeSnackbar(other.id);
+  for (const notice of ended) {
+    notice.show(undefined);
+    if (notice.id !== id) closeSnackbar(notice.id);
+  }
   callNext();
 };
 
