@@ -10,11 +10,8 @@ export {
   useUpsertBroker,
 } from './accounts/brokerAccountHooks';
 export {
-  accountsToLogIn,
-  createMultipleBrokerCredentials,
   getPrimaryBrokerFromBrokerData,
   loadBrokerAccounts,
-  logInAtStart,
   marketSessionOf,
 } from './accounts/brokerAccounts';
 export { markBrokerEnableTriggered } from './accounts/brokerEnablePulse';
@@ -29,6 +26,12 @@ export {
 } from './accounts/multiplierEntries';
 export { positionFiguresOf } from './accounts/positionFigures';
 export { useRefreshPrimaryBroker } from './accounts/refreshPrimaryBroker';
+export {
+  accountsToLogIn,
+  createMultipleBrokerCredentials,
+  isSessionUnsaved,
+  logInAtStart,
+} from './accounts/sessions';
 export {
   useAddAllPositions,
   useExitAddSelectedPosition,

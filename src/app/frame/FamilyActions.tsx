@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { lazy, Suspense, useEffect, useEffectEvent } from 'react';
-import { accountLabel } from '../../model';
+import { isSessionUnsaved } from '../../execution/page';
+import { accountLabel, brokerAccountsKey } from '../../model';
 import {
   useLogInAccount,
   useManualReconcile,
@@ -11,7 +12,6 @@ import {
 } from '../../rules/page';
 import { usePush } from '../../ui/page';
 import { useAskedExit } from './pushes/useAskedExit';
-import { lateLogins } from './startupLoad';
 
 const SafeExitErrorDialog = lazy(async () => ({
   default: (await import('../../brokers/page')).SafeExitErrorDialog,
@@ -22,7 +22,8 @@ const useLateLogins = (): void => {
   const cache = useQueryClient();
   const logIn = useLogInAccount();
   const takeUp = useEffectEvent(() => {
-    for (const account of lateLogins(cache).accounts.splice(0))
+    const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
+    for (const account of accounts.filter(isSessionUnsaved))
       logIn(account).catch((failure: Error) => {
         const notice = `Not logged in since the page was loaded. Generate its token: ${failure.message}`;
         // Other accounts may have to say the same.

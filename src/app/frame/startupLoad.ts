@@ -2,14 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
 import { keepLedger, logInAtStart, marketSessionOf } from '../../execution/page';
 import { catchErrors } from '../../gateway';
-import {
-  type BrokerAccount,
-  brokerAccountsKey,
-  pause,
-  perPage,
-  primaryOf,
-  xtsMarketSessionKey,
-} from '../../model';
+import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessionKey } from '../../model';
 import { clearAllLocalStorageData, getStoredEmail } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import { userPreloadData } from '../../shell/account/page';
@@ -27,9 +20,6 @@ export type StartupOutcome = 'signedOut' | 'unreachable' | 'seeded' | 'restored'
 
 const SIGNED_OUT =
   'Your sign-in has ended, and with it the stop losses, targets and rules of this computer. Your positions stay open';
-
-/** The accounts whose brokers had not answered the login when the page began. */
-export const lateLogins = perPage((): { accounts: BrokerAccount[] } => ({ accounts: [] }));
 
 /** Loads the signed-in user's account into the cache. Never rejects. */
 export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> => {
@@ -82,10 +72,9 @@ const restoreSessions = async (
   let outcome: StartupOutcome = 'seeded';
   try {
     for (const { id, sl, target } of received) cache.setQueryData(accountSlTargetKey(id), { sl, target });
-    const { success, isError, late } = await logInAtStart(received);
+    const { success, isError } = await logInAtStart(received);
     // Those of before have ended, and the account service does not have the new ones yet.
     if (isError) return 'unreachable';
-    lateLogins(cache).accounts = late;
     const accounts = success?.length ? success : [...received];
     const primary = primaryOf(accounts)!;
     outcome = 'restored';

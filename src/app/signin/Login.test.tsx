@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { demoUsers, type FaultKind, oneTimeCode, type TradingAccount } from '../../../sandbox';
 import { storedKambalaLogin, storedPendingLogin } from '../../brokers/storedKeys';
+import { isSessionUnsaved } from '../../execution/page';
 import { fetchInteractiveLogin } from '../../gateway';
 import {
   type BrokerAccount,
@@ -17,7 +18,6 @@ import { userSettingsKey } from '../../model/user/keys';
 import { storedMtmSlTarget } from '../../rules';
 import type { BrokerLoginRequest } from '../../shell';
 import { accountService } from '../../shell/account';
-import { lateLogins } from '../frame/startupLoad';
 import { openDesktop } from '../testing/desktop';
 import { answerWithoutSettings } from '../testing/withoutSettings';
 import { Login } from './Login';
@@ -84,7 +84,9 @@ it('leaves an account whose broker is slow to the page that it opens', async () 
   const cache = open();
   await logIn(familyTrader);
   await waitFor(() => expect(address()).toBe('/dashboard'), { timeout: 4500 });
-  expect(lateLogins(cache).accounts).toMatchObject([{ brokerName: 'Kotak' }]);
+  expect(cache.getQueryData(brokerAccountsKey)?.data.filter(isSessionUnsaved)).toMatchObject([
+    { brokerName: 'Kotak' },
+  ]);
 });
 
 it('waits until the account service has saved the new sessions, and logs nobody in again for that', async () => {

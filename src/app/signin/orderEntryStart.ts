@@ -14,18 +14,18 @@ const ownQuantity: Partial<Record<string, 'nifty_default_qty' | 'sensex_default_
   SENSEX: 'sensex_default_qty',
 };
 
-/** For a login that is quicker than the instrument files: his first sales would go without the hedge that he has set. */
-const beforeFiles = { key: 'NIFTY', expiry: '' };
+/** A login may be quicker than the instrument files. Without a start the first sales would go unhedged. */
+const UNTIL_FILES_COME = { key: 'NIFTY', expiry: '' };
 
 /** With what a user starts to trade: the contract that expires next, its quantity and hedge; null when all have expired. */
 export const orderEntryStart = (contracts: ContractExpirations = {}, settings: UserSettings) => {
   const hasFiles = Object.keys(contracts).length > 0;
-  const contract = hasFiles ? getNearestExpiryKey(contracts) : beforeFiles;
+  const contract = hasFiles ? getNearestExpiryKey(contracts) : UNTIL_FILES_COME;
   if (!contract) return null;
   const { key: instrumentName, expiry } = contract;
   const quantityKey = ownQuantity[instrumentName];
   const { LotSize } = getInstrumentDetails(contracts, instrumentName, expiry);
-  const lot = hasFiles ? LotSize : (InstrumentLotSize[instrumentName] ?? 0);
+  const lot = LotSize || InstrumentLotSize[instrumentName] || 0;
   return {
     instrumentName,
     instrumentExpiry: expiry,

@@ -1,31 +1,21 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import {
-  accountsToLogIn,
-  getPrimaryBrokerFromBrokerData,
-  logInAtStart,
-  useRefreshPrimaryBroker,
-} from '../../execution/page';
+import { getPrimaryBrokerFromBrokerData, logInAtStart, useRefreshPrimaryBroker } from '../../execution/page';
 import { type BrokerAccount, brokerAccountsKey, pause } from '../../model';
-import { lateLogins } from '../frame/startupLoad';
 import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';
 
 const SAVE_AGAIN_MS = 5000;
 
-/**
- * The new sessions have ended those of before, so the login waits until the account service has them. Those of slow brokers
- * join later, as after a reload.
- */
-const openSessions = async (cache: QueryClient, accounts: BrokerAccount[]): Promise<BrokerAccount[]> => {
+/** The new sessions have ended those of before, so the login waits until the account service has them. */
+const openSessions = async (accounts: BrokerAccount[]): Promise<BrokerAccount[]> => {
   const restored = await logInAtStart(accounts);
-  lateLogins(cache).accounts = restored.late;
   if (!restored.isError) return restored.success;
   enqueueSnackbar('The account service has not saved the new sessions. It is asked again', {
     variant: 'error',
   });
   await pause(SAVE_AGAIN_MS);
-  return openSessions(cache, accounts);
+  return openSessions(accounts);
 };
 
 /** Opens the sessions at the brokers that a login needs. */
@@ -34,11 +24,9 @@ export const usePrimaryBrokerTokenStep = (leaveFor: (address: string) => void) =
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const logInOnWebPage = useWebLogin();
 
-  /** `primaryId` names a primary account that has its new session already. */
-  const logInCopyingAccounts = async (accounts: BrokerAccount[], primaryId?: number) => {
-    const waiting = accountsToLogIn(accounts).filter(({ id }) => id !== primaryId);
+  const logInCopyingAccounts = async (accounts: BrokerAccount[]) => {
     // An account that cannot log in keeps the session that it has.
-    const restored = await openSessions(cache, waiting);
+    const restored = await openSessions(accounts);
     const current = restored.length > 0 ? restored : accounts;
     refreshPrimaryBroker(current);
     cache.setQueryData(brokerAccountsKey, { data: current });

@@ -10,7 +10,7 @@ import { notifyFailure, OtpDialog, TOTP_LENGTH, useBusy } from '../../ui/page';
  * accounts that copy it: the night has ended their sessions, too.
  */
 export const useTotpLogin = (
-  logInCopyingAccounts: (accounts: BrokerAccount[], primaryId: number) => Promise<void>,
+  logInCopyingAccounts: (accounts: BrokerAccount[]) => Promise<void>,
   leaveFor: (address: string) => void,
 ) => {
   const { primaryBroker } = useInstrumentStoreContext();
@@ -32,7 +32,7 @@ export const useTotpLogin = (
     try {
       const { brokercredentials } = await openSession({ totp, brokerId });
       if (!brokercredentials?.length) return;
-      await logInCopyingAccounts(brokercredentials, brokerId);
+      await logInCopyingAccounts(brokercredentials);
     } catch (failure) {
       setRefusal(notifyFailure(failure, 'Authentication failed. '));
       setTotp('');
