@@ -1,8 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { lazy, Suspense, useEffect, useEffectEvent } from 'react';
 import { isSessionUnsaved } from '../../execution/page';
-import { accountLabel, brokerAccountsKey } from '../../model';
+import { brokerAccountsKey } from '../../model';
 import {
   useLogInAccount,
   useManualReconcile,
@@ -23,13 +22,7 @@ const useLateLogins = (): void => {
   const logIn = useLogInAccount();
   const takeUp = useEffectEvent(() => {
     const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
-    for (const account of accounts.filter(isSessionUnsaved))
-      logIn(account).catch((failure: Error) => {
-        const notice = `Not logged in since the page was loaded. Generate its token: ${failure.message}`;
-        // Other accounts may have to say the same.
-        const key = `${account.id} ${notice}`;
-        enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account), key });
-      });
+    for (const account of accounts.filter(isSessionUnsaved)) void logIn(account);
   });
   useEffect(() => takeUp(), []);
 };

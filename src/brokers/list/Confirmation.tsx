@@ -1,4 +1,4 @@
-import { useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import type { ComponentProps } from 'react';
 import { accountLabel, type BrokerAccount, takesPart } from '../../model';
 import { endingText, leftOpenText, newPrimaryText } from '../../rules/page';
@@ -42,6 +42,24 @@ const wordings: Record<Question, (account: BrokerAccount) => Wording> = {
   }),
 };
 
+/** What the trader has to know before. */
+const warnings: Record<
+  Question,
+  (account: BrokerAccount, cache: QueryClient, isTradedOn: boolean) => string
+> = {
+  generate: ({ brokerServer }) => leavingText(brokerServer),
+  toggle: (account, cache) =>
+    takesPart(account) ? leftOpenText(cache, [account]) : leavingText(account.brokerServer),
+  makePrimary: (account, cache, isTradedOn) =>
+    `${isTradedOn ? '' : endingWithPrimary(cache)} ${newPrimaryText(cache, account)}`,
+  delete: (account, cache, isTradedOn) =>
+    (isTradedOn && endingWithPrimary(cache)) || leftOpenText(cache, [account]),
+};
+
+/** The limits of the MTM, of the ATM straddle and of the family's accounts stay. */
+const endingWithPrimary = (cache: QueryClient): string =>
+  endingText(cache, ['stopLosses', 'targets', 'rules']);
+
 interface ConfirmationProps {
   question: Question;
   account: BrokerAccount;
@@ -63,19 +81,7 @@ export const Confirmation = ({
   const [isBusy, run] = useBusy();
   const cache = useQueryClient();
   const { content, ...wording } = wordings[question](account);
-  const isAnotherPrimary =
-    question === 'makePrimary'
-      ? !changes.isTradedOn(account)
-      : question === 'delete' && changes.isTradedOn(account);
-  // The limits of the MTM, of the ATM straddle and of the family's accounts stay.
-  const ending = isAnotherPrimary ? endingText(cache, ['stopLosses', 'targets', 'rules']) : '';
-  const leaves = question === 'delete' || (question === 'toggle' && takesPart(account));
-  const logsIn = question === 'generate' || (question === 'toggle' && !takesPart(account));
-  const following = question === 'makePrimary' ? newPrimaryText(cache, account) : '';
-  const warning =
-    [ending, following].filter(Boolean).join(' ') ||
-    (leaves ? leftOpenText(cache, [account]) : '') ||
-    (logsIn ? leavingText(account.brokerServer) : '');
+  const warning = warnings[question](account, cache, changes.isTradedOn(account)).trim();
 
   const toggleFamilyAccountStatus = async () => {
     const copyTradeStatus = takesPart(account) ? 0 : 1;

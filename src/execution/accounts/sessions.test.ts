@@ -8,7 +8,7 @@ import {
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
-import { createMultipleBrokerCredentials } from './sessions';
+import { createMultipleBrokerCredentials, isSessionUnsaved } from './sessions';
 
 const account = (id: number): BrokerAccount => ({ id, brokerName: 'xts', brokerServer: `server ${id}` });
 
@@ -100,6 +100,7 @@ it('saves each by itself where the account service refuses one of them, and none
     success: accounts,
     failed: [{ broker: 'server 21' }],
   });
+  expect(accounts.filter(isSessionUnsaved)).toEqual([account(21)]);
   vi.useRealTimers();
 });
 

@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { useEffect } from 'react';
 import { mtmKey } from '../../execution';
 import { accountsToLogIn, useBrokerCredential } from '../../execution/page';
-import { accountLabel, type BrokerAccount, now, perPage, primaryBrokerKey, takesPart } from '../../model';
+import { type BrokerAccount, now, perPage, primaryBrokerKey, takesPart } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
@@ -57,12 +57,7 @@ const summaryOf = ({ multiplier, nifty_multiplier: nifty, sensex_multiplier: sen
 const logInEnabled = ({ cache, logInAccount }: RulePage, { id }: BrokerAccount): boolean => {
   const [account] = accountsToLogIn(accountsOf(cache).filter((each) => each.id === id));
   if (!account) return false;
-  logInAccount(account).catch((failure: Error) => {
-    const notice = `Enabled by an MTM rule, but not logged in. Generate its token: ${failure.message}`;
-    // Other accounts may have to say the same.
-    const key = `${account.id} ${notice}`;
-    enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account), key });
-  });
+  void logInAccount(account);
   return true;
 };
 

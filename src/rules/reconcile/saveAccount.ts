@@ -1,11 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import {
   createMultipleBrokerCredentials,
   markBrokerEnableTriggered,
   useRefreshPrimaryBroker,
   useUpdateBroker,
 } from '../../execution/page';
-import type { BrokerAccount } from '../../model';
+import { accountLabel, type BrokerAccount } from '../../model';
 import type { AccountChange } from '../../shell/account';
 import { accountById, accountsOf } from './family';
 
@@ -27,7 +28,7 @@ export const useSaveAccount = (): SaveAccount => {
 
 export type LogInAccount = (account: BrokerAccount) => Promise<void>;
 
-/** Logs an account in as the start of the page does. Rejects when its broker or the account service refuses. */
+/** Logs an account in as the start of the page does, and names it where its broker or the account service refuses. */
 export const useLogInAccount = (): LogInAccount => {
   const cache = useQueryClient();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
@@ -36,8 +37,13 @@ export const useLogInAccount = (): LogInAccount => {
     markBrokerEnableTriggered(cache);
     const presentOf = (one: BrokerAccount) => accountById(cache, one.id) ?? one;
     const logins = await createMultipleBrokerCredentials([account], presentOf);
-    if (logins.isError) throw new Error(logins.error);
-    if (logins.failed[0]) throw new Error(logins.failed[0].error);
+    const failure = logins.isError ? logins.error : logins.failed[0]?.error;
+    if (failure) {
+      const notice = `Not logged in. Generate its token: ${failure}`;
+      // Other accounts may have to say the same.
+      const key = `${account.id} ${notice}`;
+      enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account), key });
+    }
     refreshPrimaryBroker(logins.success);
   };
 };
