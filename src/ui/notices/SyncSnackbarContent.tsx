@@ -40,6 +40,10 @@ const textOf = (message: ReactNode): string => {
 
 const accountOf = ({ brokerId, options, broker }: NoticeProps) => brokerId ?? options?.brokerId ?? broker;
 
+/** Many accounts may fail for the same reason, each under its client's id: "XTS1 : BUY Order Failed". */
+const withoutClient = (message: ReactNode): ReactNode =>
+  typeof message === 'string' ? message.replace(/^[\w-]+ : /, '') : message;
+
 /** An account may go by two letters, which stand in many a word. */
 const wordsOf = (text: string): string => ` ${text.toLowerCase()} `.replace(/[^\p{L}\p{N}]+/gu, ' ');
 
@@ -87,11 +91,13 @@ const NoticeBody = styled(MaterialDesignContent)(({ theme }) => ({
 
 /** The body of every notice. It is passed on at once, and shown in its turn. */
 export const SyncSnackbarContent = ({ ref, ...notice }: NoticeProps) => {
-  const { id, persist, message, variant } = notice;
+  const { id, persist, variant } = notice;
   const onRaised = useEffectEvent(() => passOn(notice));
   useEffect(() => onRaised(), []);
 
-  const turn = { id, text: textOf(message), account: accountOf(notice) ?? '', isError: variant === 'error' };
+  const account = accountOf(notice) ?? '';
+  const message = account ? withoutClient(notice.message) : notice.message;
+  const turn = { id, text: textOf(message), account, isError: variant === 'error' };
   const accounts = useTurn(turn, persist);
   const isShown = accounts !== undefined;
   const [isUnderPointer, setIsUnderPointer] = useState(false);

@@ -53,8 +53,8 @@ it('shows a notice, tells the other windows once, and closes it', async () => {
 it('names the accounts unless the text does, and those with the same words together', async () => {
   act(() => {
     for (const [brokerId, text] of [
-      ['ER', 'Order rejected'],
-      ['RE', 'Order rejected'],
+      ['ER', 'XTS1 : Order rejected'],
+      ['RE', 'XTS2 : Order rejected'],
       ['Kotak', 'KOTAK has no answer'],
     ])
       enqueueSnackbar(text, { key: `${brokerId} ${text}`, brokerId });
