@@ -18,11 +18,7 @@ const useWindowState = () => {
     startTransition(() => dispatch({ is, record, isPointedAt }));
   };
   usePush('positionWindow', (record) => take('start', record));
-  const heard = useSilence();
-  usePush('receive-in-position-window', (record) => {
-    heard();
-    take('live', record);
-  });
+  usePush('receive-in-position-window', (record) => take('live', record));
   useEffect(() => {
     const bridge = ipcBridge();
     // Without an answer the pushes still bring the data.
@@ -36,6 +32,7 @@ const useWindowState = () => {
 
 export const PositionWindowApp = () => {
   const { state, dispatch } = useWindowState();
+  useSilence();
   return (
     <WindowTheme mode={state.theme}>
       <NoticeProvider>

@@ -1,37 +1,26 @@
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef } from 'react';
+import { usePush } from '../../ui/page';
 
 /** A reload of the main page takes some seconds, and more where a broker is slow to answer its login. */
 const SILENT_AFTER_MS = 10_000;
-const NOTICE = 'main page is silent';
 
+const NOTICE = 'main page is silent';
 const SILENT =
   'The main window sends nothing: these figures stand still, no stop loss acts, and no exit begins. Look there, and at your broker';
 
-/**
- * Says so when the main page does not feed this window any more, which may cover what that page has to say. Answers what to
- * call whenever it does.
- */
-export const useSilence = (): (() => void) => {
-  const [watch] = useState(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    let isSilent = false;
-    const tell = () => {
-      isSilent = true;
-      enqueueSnackbar(SILENT, { key: NOTICE, variant: 'error', persist: true, fromIpc: true });
-    };
-    const stop = () => clearTimeout(timer);
-    const heard = () => {
-      stop();
-      timer = setTimeout(tell, SILENT_AFTER_MS);
-      if (isSilent) closeSnackbar(NOTICE);
-      isSilent = false;
-    };
-    return { heard, stop };
+const tell = () => enqueueSnackbar(SILENT, { key: NOTICE, variant: 'error', persist: true, fromIpc: true });
+
+/** Says so while the main page does not feed this window any more, which may cover what that page has to say. */
+export const useSilence = (): void => {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  usePush('receive-in-position-window', () => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(tell, SILENT_AFTER_MS);
+    closeSnackbar(NOTICE);
   });
   useEffect(() => {
-    watch.heard();
-    return watch.stop;
-  }, [watch]);
-  return watch.heard;
+    timer.current = setTimeout(tell, SILENT_AFTER_MS);
+    return () => clearTimeout(timer.current);
+  }, []);
 };
