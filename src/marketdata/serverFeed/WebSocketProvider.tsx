@@ -4,7 +4,8 @@ import { ipcBridge } from '../../shell/bridge/page';
 import { openServerFeed, type ServerFeedConnection } from './connection';
 
 interface WebSocketContextValue {
-  isConnected: boolean;
+  /** Unknown until the feed has been there once. */
+  isConnected: boolean | undefined;
   sendMessage: (message: object | string) => void;
   connect: () => void;
   disconnect: () => void;
@@ -15,7 +16,7 @@ const WebSocketContext = createContext<WebSocketContextValue | null>(null);
 /** Holds the feed of open interest and equilibrium prices. It exists on the desktop only. */
 export const WebSocketProvider = ({ children }: { children: ReactNode }) => {
   const cache = useQueryClient();
-  const [isConnected, setIsConnected] = useState(false);
+  const [isConnected, setIsConnected] = useState<boolean>();
   const feed = useRef<ServerFeedConnection>(undefined);
 
   useEffect(() => {

@@ -1,8 +1,11 @@
+import Box from '@mui/material/Box';
 import Checkbox from '@mui/material/Checkbox';
 import FormControlLabel from '@mui/material/FormControlLabel';
 import { popoverClasses } from '@mui/material/Popover';
+import Tooltip from '@mui/material/Tooltip';
 import { type ReactNode, type RefObject, useCallback, useEffect, useState } from 'react';
 import { sendsSpotPrice } from '../../marketdata';
+import { isMarketOpen, useWebSocketContext } from '../../marketdata/page';
 import { storedOiFlag } from '../../model';
 import {
   setLocalStorageData,
@@ -10,6 +13,7 @@ import {
   useOrderStoreContext,
   useWhenChanged,
 } from '../../model/page';
+import { readable } from '../../ui/page';
 import { isTyping, useTradingKeys } from '../tradingKeys';
 import { ChainPopover, modeKeys, type PopoverMode } from './ChainPopover';
 import { ChainArea, ROW_HEIGHT } from './chainLayout';
@@ -52,6 +56,19 @@ interface ChainTableProps {
   head: ReactNode;
   children: (selectedCell: ChainCellSelection | null) => ReactNode;
 }
+
+/** While the feed of open interest is away, the chain goes on to show its last figures. */
+const OpenInterestHead = ({ side }: { side: 'Call' | 'Put' }) => {
+  const { isConnected } = useWebSocketContext();
+  if (isConnected !== false || !isMarketOpen()) return <th>{side} OI</th>;
+  return (
+    <Tooltip title="No open interest comes in: these are the last figures">
+      <Box component="th" sx={({ palette }) => ({ color: readable.warning(palette.mode) })}>
+        Old OI
+      </Box>
+    </Tooltip>
+  );
+};
 
 /** The frame of both option chains: the head, one selected price cell and the keys that move and trade it. */
 export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTableProps) => {
@@ -122,9 +139,9 @@ export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTablePr
         <table aria-label={kind}>
           <thead>
             <tr>
-              {oiFlag && <th>Call OI</th>}
+              {oiFlag && <OpenInterestHead side="Call" />}
               {head}
-              {oiFlag && <th>Put OI</th>}
+              {oiFlag && <OpenInterestHead side="Put" />}
               <th>Total</th>
               <th>
                 <FormControlLabel

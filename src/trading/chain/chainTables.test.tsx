@@ -19,6 +19,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  vi.unstubAllGlobals();
   vi.useRealTimers();
 });
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
@@ -56,6 +57,21 @@ it('does not let the trader wait for prices that never come', async () => {
   screen.getByText(/^Waiting for prices/);
   act(() => stores.instruments.setInstrumentName('RELIANCE'));
   screen.getByText('Greek sends no price of RELIANCE. Its chain stays empty.');
+});
+
+it('says that its open interest is old while the feed of it is away', async () => {
+  const pushed = new Map<string, () => void>();
+  const on = (channel: string, listener: () => void) => pushed.set(channel, listener);
+  vi.stubGlobal('ipcBridge', { on, off: vi.fn(), send: vi.fn(), invoke: async () => undefined });
+  const { stores } = await openPage(<StraddleTable {...chain} />);
+  act(() => stores.orders.setOiFlag(true));
+  const heads = () => screen.getAllByText(/^(Call|Put|Old) OI$/).map(({ textContent }) => textContent);
+  expect(heads()).toEqual(['Call OI', 'Put OI']);
+  act(() => pushed.get('onopen-serverws')?.());
+  act(() => pushed.get('onClose-serverws')?.());
+  expect(heads()).toEqual(['Old OI', 'Old OI']);
+  act(() => pushed.get('onopen-serverws')?.());
+  expect(heads()).toEqual(['Call OI', 'Put OI']);
 });
 
 it('moves no strike under the pointer, however far the market goes', async () => {
