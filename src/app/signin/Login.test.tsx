@@ -298,6 +298,20 @@ describe('in the desktop program', () => {
         expect(present(id).token?.interactive_token).not.toBe(token?.interactive_token);
     });
 
+    it('lets nobody else sign in before the login is done whose code he has called off', async () => {
+      const account = makePrimary('AngleOne');
+      client = sandbox.exchange.accounts.get(account.client_code!)!;
+      openWith(signInAtBroker);
+      await logIn(familyTrader);
+      await screen.findByRole('dialog', { name: 'Enter TOTP for AngleOne' });
+      sandbox.faults.set('pavona', { kind: 'late', on: 'angleone', times: 1, delay: 1000 });
+      await userEvent.keyboard(`${oneTimeCode(client)}{Enter}`);
+      await press('Cancel');
+      await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+      expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Login now' }).disabled).toBe(true);
+      await waitFor(() => expect(address()).toBe('/dashboard'));
+    });
+
     it('leaves none of his accounts to the next user where a login ends at the broker', async () => {
       makePrimary('Zerodha');
       const cache = openWith(async () => {

@@ -19,7 +19,7 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
   const { mutateAsync: askForLogin } = useUserLogin();
   const { sendCode } = useEmailCode();
   const { keepUser, applySettings, tradeOnPaper } = useStartSession();
-  const { runPrimaryBrokerTokenStep, totpDialog } = usePrimaryBrokerTokenStep(leaveFor);
+  const { runPrimaryBrokerTokenStep, isLoggingInByCode, totpDialog } = usePrimaryBrokerTokenStep(leaveFor);
   const [isBusy, run] = useBusy();
 
   const startSession = async (account: AccountBootstrapData, email: string) => {
@@ -62,5 +62,5 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
 
   // The history on this computer may be another user's.
   const logIn = (credentials: Credentials) => run(() => attempt(credentials).finally(deleteMtmDatabase));
-  return { logIn, isBusy: isBusy || isLeaving, totpDialog };
+  return { logIn, isBusy: isBusy || isLoggingInByCode || isLeaving, totpDialog };
 };

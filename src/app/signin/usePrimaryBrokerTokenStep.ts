@@ -31,7 +31,7 @@ export const usePrimaryBrokerTokenStep = (leaveFor: (address: string) => void) =
     refreshPrimaryBroker(current);
     cache.setQueryData(brokerAccountsKey, { data: current });
   };
-  const { askForTotp, totpDialog } = useTotpLogin(logInCopyingAccounts, leaveFor);
+  const { askForTotp, ...codeLogin } = useTotpLogin(logInCopyingAccounts, leaveFor);
 
   /** Answers whether the login goes on at once. Otherwise the user is at the broker's own page or code first. */
   const runPrimaryBrokerTokenStep = async (accounts: BrokerAccount[]): Promise<boolean> => {
@@ -53,5 +53,5 @@ export const usePrimaryBrokerTokenStep = (leaveFor: (address: string) => void) =
         return true;
     }
   };
-  return { runPrimaryBrokerTokenStep, totpDialog };
+  return { runPrimaryBrokerTokenStep, ...codeLogin };
 };

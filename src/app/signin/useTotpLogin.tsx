@@ -62,5 +62,5 @@ export const useTotpLogin = (
     setRefusal('');
     setOpen(true);
   };
-  return { askForTotp, totpDialog: dialog };
+  return { askForTotp, totpDialog: dialog, isLoggingInByCode: isBusy };
 };
