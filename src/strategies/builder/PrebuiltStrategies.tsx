@@ -8,6 +8,7 @@ import Tab from '@mui/material/Tab';
 import Tabs from '@mui/material/Tabs';
 import Typography from '@mui/material/Typography';
 import { useState } from 'react';
+import { useOrderStoreContext } from '../../model/page';
 import { readable } from '../../ui/page';
 import { CATEGORY_TABS, STRATEGY_CATEGORIES } from '../catalogue/categories';
 import { LegEditor } from '../legs/LegEditor';
@@ -74,6 +75,7 @@ const Catalogue = ({ selected, onSelect }: CatalogueProps) => {
 export const PrebuiltStrategies = () => {
   const [strategy, setStrategy] = useState(firstOf('Bullish'));
   const contract = useLegContract();
+  const { hedgeFlag } = useOrderStoreContext();
   const { legs, setLegs, resetLegs, isOnHold, hasNoAtm } = useStrategyLegs(strategy.id, contract);
   const select = (chosen: StrategyDefinition) => {
     setStrategy(chosen);
@@ -96,6 +98,11 @@ export const PrebuiltStrategies = () => {
               sx={({ palette }) => ({ fontWeight: 600, color: readable.warning(palette.mode) })}
             >
               No ATM strike yet: choose the strikes
+            </Typography>
+          )}
+          {hedgeFlag && (
+            <Typography variant="body2" color="textSecondary">
+              Placed as shown, without hedges
             </Typography>
           )}
           <Button size="small" startIcon={<RestartAlt />} onClick={resetLegs} sx={{ ml: 'auto' }}>

@@ -8,10 +8,16 @@ type Side = 'profit' | 'loss';
 
 export const ICON_COLOURS: Record<Side, string> = { profit: '#16A34A', loss: '#DC2626' };
 
-/** From top to bottom: strong far from the zero line, pale at it. */
+/** From top to bottom: strong far from the zero line, pale at it, also on a dark ground. */
 const SHADES: Record<Side, SVGProps<SVGStopElement>[]> = {
-  profit: [{ stopColor: ICON_COLOURS.profit, stopOpacity: 0.5 }, { stopColor: '#EBFFF2' }],
-  loss: [{ stopColor: '#FFF4F4' }, { stopColor: ICON_COLOURS.loss, stopOpacity: 0.5 }],
+  profit: [
+    { stopColor: ICON_COLOURS.profit, stopOpacity: 0.5 },
+    { stopColor: '#EBFFF2', stopOpacity: 0.1 },
+  ],
+  loss: [
+    { stopColor: '#FFF4F4', stopOpacity: 0.1 },
+    { stopColor: ICON_COLOURS.loss, stopOpacity: 0.5 },
+  ],
 };
 
 interface Point {
