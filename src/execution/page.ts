@@ -40,6 +40,7 @@ export {
 } from './bulk/bulkActionHooks';
 export { passesFilters } from './bulk/positionActions';
 export { type ActingLevel, exitByLevel, isActing } from './flows/actingLevels';
+export { createHedges } from './flows/createHedges';
 export { decisionsMade } from './flows/decisions';
 export { exitMultiplePositions } from './flows/exitMultiplePositions';
 export { goOnWithLastPage } from './flows/lastPage';

@@ -16,10 +16,10 @@ import {
 } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import { limitRefusal } from '../placement/decide/orderLimits';
 import { outcomeOfExit } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderTicket } from '../records';
 import { failureText } from '../ticket';
+import { createHedges } from './createHedges';
 import { decisionsMade, whileDeciding } from './decisions';
 import { runLegs, type SetTimestamp } from './runExecutors';
 
@@ -162,15 +162,13 @@ export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Pro
     const bought = order.isHedge && hedgeOf(sold, order.hedgeDistance, page);
     const hedge = bought && (await ticketFor(order, page, 'BUY', bought, quantity('buy')));
     const sell = await ticketFor(order, page, 'SELL', sold, quantity('sell'));
-    // The hedge alone is another trade. The sale goes on without a hedge that is refused.
-    const refusal = hedge && limitRefusal(page.cache, [sell]);
-    if (refusal) throw new Error(refusal);
+    const sale = createOrderPromises({ ...sell, isExit: order.isExit, isForeseen: order.isForeseen });
 
     const isSellFirst = setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst');
     return runLegs({
       ...page,
-      buys: hedge ? [createOrderPromises(hedge)] : [],
-      sells: [createOrderPromises({ ...sell, isExit: order.isExit, isForeseen: order.isForeseen })],
+      buys: hedge ? [createHedges(hedge, sale)] : [],
+      sells: [sale],
       sellFirst: isSellFirst && order.isSellFirstCheck === true,
     });
   });

@@ -71,20 +71,12 @@ describe('custom orders', () => {
   });
 
   it.each([
-    ['buy no hedge for a sale that the user’s own limit refuses', { max_strike: 2 }, []],
-    ['sell also where there is no room for the hedge', { max_nifty_qty: 65 }, ['BUY', 'SELL']],
-  ])('%s', async (_, settings, sides) => {
-    const page = surroundings(settings);
-    const LotSize = '65';
-    const hedge = { tradingSymbol: CALL.replace('24500', '24830'), netQuantity: 65 } as PositionsStoryRow;
-    page.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });
-    page.cache.setQueryData(indexContractExpirationsKey, {
-      NIFTY: [{ expiry: page.instrumentExpiry, LotSize, FreezeQty: '1755' }],
-    });
-    page.cache.setQueryData(primaryBrokerKey, primaryAccount());
-    page.cache.setQueryData(positionsStoryKey(1), { data: [hedge] });
-    const order = { strikePrice: 24_500, type: 'CE', quantity: 65, isHedge: true } as const;
-    await placeCustomSell({ ...order, hedgeDistance: 330 }, page);
+    ['SELL', []],
+    ['BUY', ['SELL']],
+  ])('where the %s of a hedged sale is refused, there is left %j', async (side, sides) => {
+    const place = order.getMockImplementation()!;
+    order.mockImplementation((ticket) => (ticket.orderSide === side ? [] : place(ticket)));
+    await sell({ isHedge: true });
     expect(placed.map((text) => text.split(' ')[0])).toEqual(sides);
   });
 

@@ -3,7 +3,6 @@ import { enqueueSnackbar } from 'notistack';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { createOrderPromises } from '../../execution/placement/createOrderPromises';
 import type { OrderTicket } from '../../execution/records';
-import { atmValuesKey } from '../../marketdata';
 import { type BrokerAccount, pause, type UserSettings, userSettingsKey } from '../../model';
 import { getExchangeId } from '../../model/instruments/instrumentLookups';
 import { buyOrder, type ChainPage, sellOrder } from './chainOrders';
@@ -18,17 +17,22 @@ vi.mock('../../model/instruments/instrumentLookups', async (original) => ({
 /** What went out and came back, in order: "1 > BUY 65 CE 24600", "1 < BUY 65 CE 24600". */
 let road: string[];
 let ids: Record<string, unknown>;
+/** By account, the sale that its limits refuse. */
+let refused: Record<number, string>;
 
 beforeEach(() => {
   road = [];
   ids = {};
+  refused = {};
   vi.mocked(enqueueSnackbar).mockReset();
   vi.mocked(getExchangeId).mockReset().mockResolvedValue(7);
   const place = ({ orderSide, orderQuantity, tradingSymbol, instrumentID }: OrderTicket) => {
     const order = `${orderSide} ${orderQuantity} ${tradingSymbol.split(' ').slice(2).join(' ')}`;
     ids[order] = instrumentID;
-    return [1, 2].map((brokerId) => ({
+    const accounts = [1, 2].filter((id) => refused[id] !== order);
+    return accounts.map((brokerId) => ({
       brokerId,
+      drop: () => {},
       execute: async () => {
         road.push(`${brokerId} > ${order}`);
         await pause(1);
@@ -85,13 +89,16 @@ describe('the sale of two legs', () => {
     expect(steps.indexOf('> SELL 65 CE 24500')).toBeGreaterThan(steps.indexOf(`< BUY 65 PE ${put}`));
   });
 
-  it('buys no hedge for what the user has ruled out to sell', async () => {
-    vi.spyOn(console, 'error').mockReturnValue();
-    const hedged = page({ max_strike: 2 }, { hedgeFlag: true });
-    hedged.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });
-    await sellOrder(straddle, hedged);
-    expect(road).toEqual([]);
-    expect(enqueueSnackbar).toHaveBeenCalledOnce();
+  it('buys no hedge where the sale that it is for has been refused', async () => {
+    refused = { 1: 'SELL 65 CE 24500' };
+    await sellOrder(straddle, page({}, { hedgeFlag: true }));
+    expect(onFirst()).toEqual([
+      '> BUY 65 PE 24380',
+      '< BUY 65 PE 24380',
+      '> SELL 65 PE 24500',
+      '< SELL 65 PE 24500',
+    ]);
+    expect(road.filter((step) => step.startsWith('2'))).toHaveLength(8);
   });
 
   it('goes before its hedges where the user wants that', async () => {

@@ -2,8 +2,8 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderExecutor } from '../../execution';
 import {
+  createHedges,
   createOrderPromises,
-  limitRefusal,
   type OrderLatencyStore,
   runExecutors,
 } from '../../execution/page';
@@ -56,28 +56,19 @@ const sellLeg = (page: ChainPage, type: OptionType, strike: number): ChainOrderL
   instrumentID: page.strikePriceMapper.get(`${strike}${type}`) ?? 0,
 });
 
-const quantityOf = ({ orderSide }: ChainOrderLeg, { cache, orderQuantity }: ChainPage): number =>
-  Math.abs(
-    orderQuantity *
-      setting(
-        cache.getQueryData(userSettingsKey),
-        orderSide === 'BUY' ? 'buy_multiplier' : 'sell_multiplier',
-      ),
-  );
-
-/** The orders of all accounts for these legs; none has left yet, except on paper. */
-const ordersFor = (legs: ChainOrderLeg[], page: ChainPage, logContext: LogContext): OrderExecutor[] =>
-  legs.flatMap((leg) =>
-    createOrderPromises({
-      ...leg,
-      queryClient: page.cache,
-      positionBroker: page.positionBroker,
-      instrumentBroker: page.thirdPartyBroker,
-      orderQuantity: quantityOf(leg, page),
-      logContext,
-      returnExecutors: true,
-    }),
-  );
+const ticketOf = (leg: ChainOrderLeg, page: ChainPage, logContext: LogContext) => {
+  const settings = page.cache.getQueryData(userSettingsKey);
+  const multiplier = setting(settings, leg.orderSide === 'BUY' ? 'buy_multiplier' : 'sell_multiplier');
+  return {
+    ...leg,
+    queryClient: page.cache,
+    positionBroker: page.positionBroker,
+    instrumentBroker: page.thirdPartyBroker,
+    orderQuantity: Math.abs(page.orderQuantity * multiplier),
+    logContext,
+    returnExecutors: true as const,
+  };
+};
 
 /** The orders report their own failures; this is for what keeps a press from getting that far. */
 const orNotice = async (side: 'BUY' | 'SELL', legs: TwoLegs, page: ChainPage, place: () => Promise<void>) => {
@@ -93,7 +84,7 @@ const orNotice = async (side: 'BUY' | 'SELL', legs: TwoLegs, page: ChainPage, pl
 };
 
 /** A farther call and a farther put, against what the sold ones can lose. */
-const wings = ({ ceStrike, peStrike }: TwoLegs, page: ChainPage): Promise<ChainOrderLeg[]> => {
+const wings = ({ ceStrike, peStrike }: TwoLegs, page: ChainPage): Promise<[ChainOrderLeg, ChainOrderLeg]> => {
   const settings = page.cache.getQueryData(userSettingsKey);
   const hedging = { settings, underlying: page.instrumentName, distance: page.hedgeDistance };
   return Promise.all([
@@ -102,26 +93,21 @@ const wings = ({ ceStrike, peStrike }: TwoLegs, page: ChainPage): Promise<ChainO
   ]);
 };
 
-/** The hedges alone are another trade, so none is bought where the user's own limits refuse both sales. */
-const refuseHedgesAlone = (sold: ChainOrderLeg[], page: ChainPage): void => {
-  const refusals = sold.map((leg) =>
-    limitRefusal(page.cache, [{ ...leg, orderQuantity: quantityOf(leg, page) }]),
-  );
-  if (refusals.every(Boolean)) throw new Error(refusals[0]);
-};
-
 /** Sells a call and a put on every copying account, each behind its hedge where hedging is on. */
 export const sellOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'> =>
   orNotice('SELL', legs, page, async () => {
-    const hedges = page.hedgeFlag ? await wings(legs, page) : [];
-    // The put goes first: so it pairs with the call's wing, and the call with the put's.
-    const sold = [sellLeg(page, 'PE', legs.peStrike), sellLeg(page, 'CE', legs.ceStrike)];
-    if (page.hedgeFlag) refuseHedgesAlone(sold, page);
+    const [callWing, putWing] = page.hedgeFlag ? await wings(legs, page) : [];
+    const ticket = (leg: ChainOrderLeg) => ticketOf(leg, page, legs.logContext);
+    const hedge = (sale: OrderExecutor[], wing: ChainOrderLeg | undefined) =>
+      wing ? createHedges(ticket(wing), sale) : [];
+    const puts = createOrderPromises(ticket(sellLeg(page, 'PE', legs.peStrike)));
+    const calls = createOrderPromises(ticket(sellLeg(page, 'CE', legs.ceStrike)));
     await runExecutors({
       cache: page.cache,
       setTimestamp: page.setTimestamp,
-      buys: ordersFor(hedges, page, legs.logContext),
-      sells: ordersFor(sold, page, legs.logContext),
+      buys: [...hedge(calls, callWing), ...hedge(puts, putWing)],
+      // The put goes first: so it pairs with the call's wing, and the call with the put's.
+      sells: [...puts, ...calls],
       sellFirst: setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst'),
     });
   });
@@ -133,6 +119,6 @@ export const buyOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'> 
     await runExecutors({
       cache: page.cache,
       setTimestamp: page.setTimestamp,
-      buys: ordersFor(bought, page, legs.logContext),
+      buys: bought.flatMap((leg) => createOrderPromises(ticketOf(leg, page, legs.logContext))),
     });
   });
