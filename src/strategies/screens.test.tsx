@@ -127,16 +127,27 @@ it('rounds the quantity before it multiplies it, and waits for the answer to eve
 it.each<[UserSettings, string]>([
   [{ max_strike: 1 }, 'Selected strike 24500 exceeds your allowed max strike range OTM1'],
   [{ max_nifty_qty: 65, isPaperMode: 1 }, 'NIFTY 65 Limit reached for NIFTY 11AUG2026 CE 24700'],
+  // There is room for one of two lots to buy, and for both to sell.
+  [{ max_nifty_qty: 130, isPaperMode: 1 }, 'NIFTY 130 Limit reached for NIFTY 11AUG2026 CE 24700'],
 ])('sends no leg of a strategy when one of them is beyond %o', async (settings, reason) => {
   const { cache, stores } = await open(<PrebuiltStrategies />, settings);
   cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });
   const hedge = { tradingSymbol: 'NIFTY 11AUG2026 CE 24700', netQuantity: 65 } as PositionsStoryRow;
   cache.setQueryData(positionsStoryKey(stores.instruments.primaryBroker.id), { data: [hedge] });
+  act(() => stores.orders.setOrderQuantity(130));
   await press('Bearish');
   await press('Bear Call Spread');
   await press('Place Order');
   screen.getByText(`${reason}. No leg was sent.`);
   expect(place).not.toHaveBeenCalled();
+});
+
+it('sends a strategy whose legs a quantity limit cuts alike', async () => {
+  const { stores } = await open(<PrebuiltStrategies />, { max_nifty_qty: 65 });
+  act(() => stores.orders.setOrderQuantity(130));
+  await press('Bull Call Spread');
+  await press('Place Order');
+  expect(place).toHaveBeenCalledTimes(2);
 });
 
 it.each([

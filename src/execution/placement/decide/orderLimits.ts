@@ -160,26 +160,27 @@ export const underCap = (
   return cap === 0 || quantity <= room ? quantity : Math.max(0, Math.floor(room / lotSize) * lotSize);
 };
 
-/** As `strikeLimitRefusal`, for the quantity that the user may hold of an option. */
-const quantityLimitRefusal = (
+/**
+ * Why the user's own limits refuse several legs that are one trade. A quantity limit may cut all of them alike; it refuses
+ * what would bend their ratio.
+ */
+export const limitRefusal = (
   cache: QueryClient,
   legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'orderSide' | 'orderQuantity'>[],
 ): string | undefined => {
   const market = takeSnapshot(cache);
+  const tooNear = strikeLimitRefusal(cache, legs);
   // What the primary holds limits no order that it does not take.
-  if (!market.isPaperMode && setting(market.settings, 'disable_primary')) return undefined;
+  if (tooNear || (!market.isPaperMode && setting(market.settings, 'disable_primary'))) return tooNear;
   const holder = market.isPaperMode ? PAPER_ACCOUNT_ID : (market.primary?.id ?? 0);
-  for (const leg of legs) {
-    const { underlying, lotSize, cap } = sizesOf(leg, market);
+  const shares = legs.map((leg) => {
+    const { lotSize, cap } = sizesOf(leg, market);
     const net = netToCap(leg, market, holder, leg.tradingSymbol);
-    if (leg.orderQuantity > 0 && underCap(leg, leg.orderQuantity, cap, net, lotSize) === 0)
-      return `${underlying} ${cap} Limit reached for ${leg.tradingSymbol}`;
-  }
-  return undefined;
+    return underCap(leg, leg.orderQuantity, cap, net, lotSize) / leg.orderQuantity;
+  });
+  const least = Math.min(...shares);
+  const cut = legs[shares.indexOf(least)];
+  if (!cut || (least > 0 && Math.max(...shares) === least)) return undefined;
+  const { underlying, cap } = sizesOf(cut, market);
+  return `${underlying} ${cap} Limit reached for ${cut.tradingSymbol}`;
 };
-
-/** Why the user's own limits refuse one of several legs that are one trade. */
-export const limitRefusal = (
-  cache: QueryClient,
-  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'orderSide' | 'orderQuantity'>[],
-): string | undefined => strikeLimitRefusal(cache, legs) ?? quantityLimitRefusal(cache, legs);
