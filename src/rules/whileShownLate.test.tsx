@@ -271,6 +271,20 @@ playMoments({
       await pass(40_000);
     },
   },
+  'who has closed all that he may hold sells it anew, though the family hears of its orders late': {
+    settings: { max_nifty_qty: HELD * LOT },
+    holds: [{}],
+    happens: async (play) => {
+      play.tellLate(FAMILY, 2000);
+      play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+      await pass(1000);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(1000);
+      play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+      await pass(5000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'a scheduled exit that is refused until the close does not go out the next morning': {
     happens: async (play) => {
       const end = play.refuse(PRIMARY, [CE]);

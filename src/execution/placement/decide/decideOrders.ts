@@ -36,7 +36,7 @@ import {
   planPart,
 } from './exitPlan';
 import { movedLots } from './movedLots';
-import { isTooLarge, netQuantity, netToCap, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
+import { isTooLarge, netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
 
@@ -166,8 +166,8 @@ const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): 
   const { tradingSymbol } = ticket;
   if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], toWatch: [] };
   const wanted = market.toWholeLots(ticket.orderQuantity, lotSize);
-  const net = netToCap(ticket, market, PAPER_ACCOUNT_ID, tradingSymbol);
-  const quantity = underCap(ticket, wanted, cap, net, lotSize);
+  const order = { accountId: PAPER_ACCOUNT_ID, tradingSymbol, quantity: wanted, cap, lotSize };
+  const quantity = underCap(ticket, order, market);
   const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for`;
@@ -244,9 +244,9 @@ const shareOf = (
   if (!(wanted > 0)) return { quantity: 0, ownCap: 0, remarks: [] };
   const user = account.interactiveUserId || account.id;
   const about = { brokerId: orderLabel(account), throttleKey: account.id };
-  const net = netToCap(ticket, market, account.id, tradingSymbol);
   const ownCap = cap * capFactorOf(ticket, account, factor, underlying);
-  const quantity = underCap(ticket, wanted, ownCap, net, lotSize);
+  const order = { accountId: account.id, tradingSymbol, quantity: wanted, cap: ownCap, lotSize };
+  const quantity = underCap(ticket, order, market);
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for ${user}`;
     return { quantity, ownCap, remarks: [{ notice, variant: 'error', ...about }] };

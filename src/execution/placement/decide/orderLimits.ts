@@ -125,39 +125,41 @@ export const refusal = (
 export const netQuantity = (market: OrderSnapshot, accountId: number, tradingSymbol: string): number =>
   market.positions(accountId).find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
 
+interface CappedOrder extends Pick<Sizes, 'cap' | 'lotSize'> {
+  accountId: number;
+  /** The option that the account trades. */
+  tradingSymbol: string;
+  quantity: number;
+}
+
+type CappedTicket = Pick<OrderTicket, 'orderSide' | 'corrects' | 'isExit' | 'isForeseen'>;
+
 /** What counts towards the cap: what the account holds, and what other orders are about to open. */
-export const netToCap = (
-  {
-    orderSide,
-    corrects,
-    isExit,
-    isForeseen,
-  }: Pick<OrderTicket, 'orderSide' | 'corrects' | 'isExit' | 'isForeseen'>,
+const netToCap = (
+  { orderSide, corrects, isExit, isForeseen }: CappedTicket,
+  { accountId, tradingSymbol }: CappedOrder,
   market: OrderSnapshot,
-  accountId: number,
-  tradingSymbol: string,
 ): number => {
   if (corrects) return corrects.held;
   const net = netQuantity(market, accountId, tradingSymbol);
   // An exit opens nothing, and a sale that is foreseen is on its way itself.
   if (isExit || isForeseen) return net;
-  const onItsWay = market.onItsWay(accountId, tradingSymbol, orderSide);
-  return orderSide === 'BUY' ? net + onItsWay : net - onItsWay;
+  const coming =
+    market.onItsWay(accountId, tradingSymbol, 'BUY') - market.onItsWay(accountId, tradingSymbol, 'SELL');
+  // What is being closed again takes no room, but makes none before it has filled.
+  return net + (orderSide === 'BUY' ? Math.max(0, coming) : Math.min(0, coming));
 };
 
 /**
  * What a cap leaves of a quantity. A quantity that is cut goes down to whole lots, so that rounding does not
  * lift it above the cap again.
  */
-export const underCap = (
-  { orderSide }: Pick<OrderTicket, 'orderSide'>,
-  quantity: number,
-  cap: number,
-  net: number,
-  lotSize: number,
-): number => {
-  const room = orderSide === 'BUY' ? cap - net : cap + net;
-  return cap === 0 || quantity <= room ? quantity : Math.max(0, Math.floor(room / lotSize) * lotSize);
+export const underCap = (ticket: CappedTicket, order: CappedOrder, market: OrderSnapshot): number => {
+  const { quantity, cap, lotSize } = order;
+  if (cap === 0) return quantity;
+  const net = netToCap(ticket, order, market);
+  const room = ticket.orderSide === 'BUY' ? cap - net : cap + net;
+  return quantity <= room ? quantity : Math.max(0, Math.floor(room / lotSize) * lotSize);
 };
 
 /**
@@ -172,11 +174,11 @@ export const limitRefusal = (
   const tooNear = strikeLimitRefusal(cache, legs);
   // What the primary holds limits no order that it does not take.
   if (tooNear || (!market.isPaperMode && setting(market.settings, 'disable_primary'))) return tooNear;
-  const holder = market.isPaperMode ? PAPER_ACCOUNT_ID : (market.primary?.id ?? 0);
+  const accountId = market.isPaperMode ? PAPER_ACCOUNT_ID : (market.primary?.id ?? 0);
   const shares = legs.map((leg) => {
+    const { tradingSymbol, orderQuantity: quantity } = leg;
     const { lotSize, cap } = sizesOf(leg, market);
-    const net = netToCap(leg, market, holder, leg.tradingSymbol);
-    return underCap(leg, leg.orderQuantity, cap, net, lotSize) / leg.orderQuantity;
+    return underCap(leg, { accountId, tradingSymbol, quantity, cap, lotSize }, market) / quantity;
   });
   const least = Math.min(...shares);
   const cut = legs[shares.indexOf(least)];
