@@ -139,9 +139,7 @@ const nameSoldTwice = async (
   { brokerId: accountId, tradingSymbol, label }: OrderExecutor,
   sells: readonly OrderExecutor[],
 ): Promise<void> => {
-  const isInItsPlace = (sell: OrderExecutor) =>
-    !sell.isExit && seriesOf(sell.tradingSymbol) === seriesOf(tradingSymbol);
-  const newOption = sells.find(isInItsPlace)?.tradingSymbol;
+  const newOption = sells.find(({ isExit }) => !isExit)?.tradingSymbol;
   if (!newOption) return;
   const entries = sideOrdersOf(cache, accountId, newOption, 'SELL');
   while (entries.inFlight() > 0) await entries.ended();
@@ -175,16 +173,16 @@ const nameLostBuy = async (
   enqueueSnackbar(notice, { variant: 'error', brokerId: label, key: freshKey() });
 };
 
+/** The part of a roll that concerns one series, with the orders of each leg that is sold there. */
 const rollSeries = async (
   roll: Roll,
+  sells: OrderExecutor[][],
   run: OrderRun,
   unheldBy: Map<number, OrderExecutor[]>,
 ): Promise<void> => {
   const begunAt = performance.now();
   const primary = roll.cache.getQueryData(primaryBrokerKey);
   const primaryId = primary?.id ?? 0;
-  const sells = roll.makeSells();
-  run.expectOrders(sells);
   const buysOfPrimary = buysOn(primaryId, roll);
   /** The units that each leg lacks in the end; undefined where nothing is to be sold. */
   const buyAll = async (legs: OrderExecutor[][]) => {
@@ -236,19 +234,18 @@ const rollSeries = async (
         for (const [place, orders] of due.entries()) if (isNew(orders)) refused.add(place);
       return void giveUp(due.flat(), NOT_BOUGHT);
     }
-    // No more is sold than has been bought for it. A rule that moves neighbours may sell more legs than it buys: then those
-    // of a series share what is bought there.
-    const groupOf = ([order]: OrderExecutor[], place: number) =>
-      hasPairs ? place : order && seriesOf(order.tradingSymbol);
-    const unsold = new Map<unknown, number>();
-    const short = new Set<unknown>();
+    // No more is sold than has been bought for it. A rule that moves neighbours may sell more legs than it buys: then they
+    // share what is bought.
+    const groupOf = (place: number) => (hasPairs ? place : 0);
+    const unsold = new Map<number, number>();
+    const short = new Set<number>();
     for (const [leg, bought] of buys.entries()) {
-      const group = groupOf(bought, leg);
+      const group = groupOf(leg);
       unsold.set(group, (unsold.get(group) ?? 0) + unitsOf(bought) - missing[leg]!);
       if (missing[leg]) short.add(group);
     }
     const paired = due.map((orders, place) => {
-      const group = groupOf(orders, place);
+      const group = groupOf(place);
       const left = short.has(group) ? giveUp(orders, NOT_BOUGHT, unsold.get(group)) : orders;
       unsold.set(group, (unsold.get(group) ?? 0) - unitsOf(left));
       return left;
@@ -266,13 +263,14 @@ const rollSeries = async (
 /** The calls of a straddle and its puts do not wait for each other: refused, one would keep the other from being sold anew. */
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const sells = roll.makeSells();
+  run.expectOrders(sells);
   const unheldBy = new Map<number, OrderExecutor[]>();
   const seriesOfLeg = ({ tradingSymbol }: OrderLeg) => seriesOf(tradingSymbol);
   const all = new Set([...roll.buys.map(({ leg }) => leg), ...roll.sold].map(seriesOfLeg));
   const rolls = [...all].map((series) => {
     const buys = roll.buys.filter(({ leg }) => seriesOfLeg(leg) === series);
-    const makeSells = () => sells.filter((_, place) => seriesOfLeg(roll.sold[place]!) === series);
-    return rollSeries({ ...roll, buys, makeSells }, run, unheldBy);
+    const sold = sells.filter((_, place) => seriesOfLeg(roll.sold[place]!) === series);
+    return rollSeries({ ...roll, buys }, sold, run, unheldBy);
   });
   // By now each account has given up what it cannot pair.
   void nameUnheld(roll, unheldBy);
