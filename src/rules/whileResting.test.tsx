@@ -57,6 +57,13 @@ const placeStop = ({ clients, market, price }: Scene, distance: number) => {
   });
 };
 
+/** His own for all, near the price. */
+const placeTarget = ({ clients, market, price }: Scene) =>
+  clients[PRIMARY]!.place({
+    ...{ contract: market.contract(symbolOf(CE))!, side: 'BUY', quantity: HELD * LOT, tag: '' },
+    ...{ triggerPrice: 0, limitPrice: Math.round(price(CE)) - 15 },
+  });
+
 const openStops = ({ clients }: Scene): number[] =>
   clients[PRIMARY]!.orders.flatMap(({ triggerPrice, status, quantity }) =>
     triggerPrice > 0 && status === 'waiting' ? quantity : [],
@@ -327,13 +334,23 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
+  'his own target that fills in parts is not too large because the order book is late': {
+    happens: async (play) => {
+      const client = play.clients[PRIMARY]!;
+      placeTarget(play);
+      await pass(4000);
+      const before = client.orders.map((order) => ({ ...order }));
+      Object.defineProperty(client, 'ordersToday', { get: () => before, configurable: true });
+      play.tellLate(PRIMARY, 6000);
+      await fillLot(play);
+      expect(play.names(PRIMARY, CE)).toBe(false);
+      Reflect.deleteProperty(client, 'ordersToday');
+    },
+    leaves: [{ [CE]: 1 - HELD }, { [CE]: -HELD }],
+  },
   'after an exit the family does not follow his own target either': {
     happens: async (play) => {
-      const contract = play.market.contract(symbolOf(CE))!;
-      const [quantity, limitPrice] = [HELD * LOT, Math.round(play.price(CE)) - 15];
-      play.clients[PRIMARY]!.place({
-        ...{ contract, side: 'BUY', quantity, limitPrice, triggerPrice: 0, tag: '' },
-      });
+      placeTarget(play);
       await pass(4000);
       play.act((page) => page.exitAll());
       await pass(5000);
@@ -345,11 +362,7 @@ playMoments({
   'nor what it has filled of that before he takes it back, by a reconcile': {
     settings: { autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
-      const contract = play.market.contract(symbolOf(CE))!;
-      const [quantity, limitPrice] = [HELD * LOT, Math.round(play.price(CE)) - 15];
-      const target = play.clients[PRIMARY]!.place({
-        ...{ contract, side: 'BUY', quantity, limitPrice, triggerPrice: 0, tag: '' },
-      });
+      const target = placeTarget(play);
       await pass(4000);
       play.act((page) => page.exitAll());
       await pass(5000);

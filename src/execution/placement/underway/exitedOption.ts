@@ -41,8 +41,14 @@ export const figuresOf = (cache: QueryClient, { accountId, tradingSymbol, side }
 export const exitsOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): SideOrders =>
   sideOrdersOf(cache, accountId, tradingSymbol, side);
 
-export const entriesOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): SideOrders =>
-  sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
+/** The same option once its position has been turned round. */
+export const turnedRound = <Option extends Pick<ExitedOption, 'side'>>(option: Option): Option => ({
+  ...option,
+  side: openingSide({ orderSide: option.side }),
+});
+
+export const entriesOf = (cache: QueryClient, option: ExitedOption): SideOrders =>
+  exitsOf(cache, turnedRound(option));
 
 /** What had been opened by a moment of the page's clock, in units, and what was about to be. */
 interface OpenedBefore {

@@ -14,13 +14,15 @@ import { orderLabel } from '../../accounts/orderLabel';
 import { keptOrphans } from '../../storedKeys';
 import { createOptionNotice } from '../tell/optionNotice';
 import { closingSide, type ListedOrder, orderBookOf } from '../underway/accountOrders';
-import { type ExitedOption, exitsOf, figuresOf, type Orphans } from '../underway/exitedOption';
+import { type ExitedOption, exitsOf, figuresOf, type Orphans, turnedRound } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
 import type { OrderAtOwnPrice } from '../underway/trackedOrder';
 import { nameLeftOpen } from './watchExit';
 
 /** The fill that has closed the position may not stand in the order book yet. */
 const BOOK_DUE_MS = 2000;
+/** Some brokers are later, and what they have closed themselves they may never list. */
+const BOOK_PATIENCE_MS = 15_000;
 /** The program takes its own orders back by then, if the broker lets it. */
 const WITHDRAWN_BY_MS = 12_000;
 const LOOK_AGAIN_MS = 1000;
@@ -78,30 +80,44 @@ const isHis = (cache: QueryClient, orphans: Orphans, listed: ListedOrder): boole
     id ? id === listed.id : quantity === listed.quantity && !dayOf(cache, orphans).hasPlaced(listed.id),
   );
 
+/**
+ * For orders that were only to close a position. Answers what names the one that they have opened, once they have filled beyond
+ * what was left to close. He may have taken back a part of them.
+ */
+const createOpenedNotice = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  orphans: Orphans,
+  found: readonly ListedOrder[],
+) => {
+  const toClose = heldOf(cache, orphans);
+  let isNamed = false;
+  return (): void => {
+    const listed = orderBookOf(cache, account.id)?.ofToday() ?? [];
+    const filledSince = (order: ListedOrder) =>
+      filledOf(listed.find(({ id }) => id === order.id) ?? order) - filledOf(order);
+    const filled = found.reduce((sum, order) => sum + filledSince(order), 0);
+    const isOpened = filled > toClose || (filled > 0 && figuresOf(cache, orphans).held < 0);
+    if (isNamed || !isOpened) return;
+    isNamed = true;
+    // No reconcile opens the same at the family by itself.
+    exitsOf(cache, orphans).goal.noteLeftOver();
+    void nameLeftOpen(cache, account, turnedRound(orphans));
+  };
+};
+
 /** He may be away, and it may fill hours later: the notice stays until they have gone, or only close. */
 const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   const { tradingSymbol, side, ids, isEntry } = orphans;
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   let readAt = performance.now();
-  const found = waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id)) ?? [];
+  const waiting = () => waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id));
+  const found = waiting() ?? [];
   let left: readonly ListedOrder[] = found;
-  let isOpened = false;
-  const toClose = heldOf(cache, orphans);
-  /** They were for more than was left to close, though he may have taken back a part. An entry he has left there knowingly. */
-  const nameOpened = () => {
-    const listed = orderBookOf(cache, account.id)?.ofToday() ?? [];
-    const filledSince = (order: ListedOrder) =>
-      filledOf(listed.find(({ id }) => id === order.id) ?? order) - filledOf(order);
-    const filled = found.reduce((sum, order) => sum + filledSince(order), 0);
-    const isBeyond = filled > toClose || (filled > 0 && figuresOf(cache, orphans).held < 0);
-    if (isOpened || isEntry || !isBeyond) return;
-    isOpened = true;
-    // No reconcile opens the same at the family by itself.
-    exitsOf(cache, orphans).goal.noteLeftOver();
-    void nameLeftOpen(cache, account, { tradingSymbol, side: side === 'BUY' ? 'SELL' : 'BUY' });
-  };
+  // An entry he has left there knowingly.
+  const nameOpened = isEntry ? () => {} : createOpenedNotice(cache, account, orphans, found);
   while (!isOver(cache, orphans)) {
-    left = waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id)) ?? left;
+    left = waiting() ?? left;
     const held = heldOf(cache, orphans);
     if (unitsMeant(left) <= held) break;
     const [units, advice] =
@@ -131,6 +147,14 @@ const awaitOrders = async (cache: QueryClient, orphans: Orphans): Promise<void> 
   orphans.ids ??= waitingOf(cache, orphans)?.flatMap((order) => (isNewer(order) ? [] : order.id));
 };
 
+/** Until it has caught up with the positions, an order that fills in parts looks too large. */
+const isBookBehind = (cache: QueryClient, option: ExitedOption): boolean => {
+  const { accountId, tradingSymbol, side } = option;
+  const isMeant = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side === side;
+  const listed = orderBookOf(cache, accountId)?.ofToday().filter(isMeant) ?? [];
+  return listed.reduce((sum, order) => sum + filledOf(order), 0) < figuresOf(cache, option).closed;
+};
+
 const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   const named = orphansOn(cache).get(orphans) ?? new Set();
   const isNamed = ({ id }: ListedOrder) =>
@@ -139,6 +163,9 @@ const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: 
     await pause(after);
     const left = () => (waitingOf(cache, orphans) ?? []).filter((order) => isMeant(order) && !isNamed(order));
     const isNone = () => unitsMeant(left()) <= heldOf(cache, orphans) && !isAnyUnheard(cache, orphans);
+    const patience = performance.now() + BOOK_PATIENCE_MS;
+    while (!isNone() && isBookBehind(cache, orphans) && performance.now() < patience)
+      await pause(LOOK_AGAIN_MS);
     if (isOver(cache, orphans) || isNone()) return;
     // If the broker does not answer, the page's own list counts.
     await orderBookOf(cache, account.id)?.readOpen();

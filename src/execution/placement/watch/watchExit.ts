@@ -7,7 +7,6 @@ import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
 import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderTicket } from '../../records';
-import { openingSide } from '../../ticket';
 import type { ExitToWatch } from '../decide/decideOrders';
 import { createLateNotice } from '../tell/lateNotice';
 import { createOptionNotice } from '../tell/optionNotice';
@@ -26,6 +25,7 @@ import {
   figuresOf,
   type LeftOpen,
   openedLater,
+  turnedRound,
 } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
 import { isInsistedOn, isOwedAt } from '../underway/owedExits';
@@ -197,7 +197,7 @@ const followResting = async (
   exits: SideOrders,
   closing: Closing,
 ): Promise<void> => {
-  const { cache, accountId, tradingSymbol, side } = option;
+  const { cache, accountId, tradingSymbol } = option;
   const before = { opposite: oppositeOf(option, exits) };
   let readAt = performance.now();
   while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, exits))) {
@@ -214,9 +214,8 @@ const followResting = async (
   }
   // It has filled before it could be withdrawn.
   if (closing.watch || exits.resting() > 0 || !isTurned(option, exits, before)) return;
-  exits.goal.noteReversal();
-  nameTurned(account, tradingSymbol);
-  void nameLeftOpen(cache, account, { tradingSymbol, side: openingSide({ orderSide: side }) });
+  nameTurned(account, option, exits);
+  void nameLeftOpen(cache, account, turnedRound(option));
 };
 
 /**
@@ -276,7 +275,8 @@ const settleOutcome = async (option: Option, account: BrokerAccount, exits: Side
   return outcomeOf(option, exits, watch, openedSince());
 };
 
-const nameTurned = (account: BrokerAccount, tradingSymbol: string): void => {
+const nameTurned = (account: BrokerAccount, { tradingSymbol }: Option, exits: SideOrders): void => {
+  exits.goal.noteReversal();
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : ${tradingSymbol} has been turned round by an exit. Please check the order book.`;
   enqueueSnackbar(notice, { variant: 'error', brokerId, key: freshKey() });
@@ -328,8 +328,8 @@ export const nameLeftOpen = async (
   let held = heldNow();
   let isBeingPaid = false;
   // Who closes a part of it may not know of the rest.
-  const isLess = () =>
-    netOf(option) <= 0 || (!isBeingPaid && heldNow() < held && held - heldNow() >= named.units);
+  const toClose = Math.max(1, named.units);
+  const isLess = () => netOf(option) <= 0 || (!isBeingPaid && held - heldNow() >= toClose);
   const isRead = () => readAccountBooks(cache, accountId, tradingSymbol);
   // On paper an exit passes for executed until it is answered, and the book is read after that.
   const isClosed = async () =>
@@ -388,8 +388,7 @@ const watchExits = async (
     }
     const outcome = await settleOutcome(option, account, exits, watch);
     if (outcome === 'turned') {
-      exits.goal.noteReversal();
-      nameTurned(account, option.tradingSymbol);
+      nameTurned(account, option, exits);
       watch.opposite = oppositeOf(option, exits);
     }
     // Another exit may have come meanwhile.
@@ -446,8 +445,7 @@ export const watchExit = async (
       closing.watch = undefined;
     });
   // Nobody guards what two orders have opened that were to close the same.
-  if (exits.goal.isReversed && netOf(option) < 0)
-    void nameLeftOpen(cache, account, { tradingSymbol, side: openingSide(ticket) });
+  if (exits.goal.isReversed && netOf(option) < 0) void nameLeftOpen(cache, account, turnedRound(option));
   // Of what is owed another notice tells.
   else if (outcome && !isOwedAt(cache, account.id, tradingSymbol)) void nameLeftOpen(cache, account, option);
   if (exits.resting() > 0) void followResting(option, account, exits, closing);
