@@ -40,9 +40,9 @@ const textOf = (message: ReactNode): string => {
 
 const accountOf = ({ brokerId, options, broker }: NoticeProps) => brokerId ?? options?.brokerId ?? broker;
 
-/** Many accounts may fail for the same reason, each under its client's id: "XTS1 : BUY Order Failed". */
+/** "XTS1 : BUY Order Failed", "Limit reached for XTS1": without the client's id, many accounts may say the same. */
 const withoutClient = (message: ReactNode): ReactNode =>
-  typeof message === 'string' ? message.replace(/^[\w-]+ : /, '') : message;
+  typeof message === 'string' ? message.replace(/^[\w-]+ : |(?<=Limit reached) for [\w-]+$/, '') : message;
 
 /** An account may go by two letters, which stand in many a word. */
 const wordsOf = (text: string): string => ` ${text.toLowerCase()} `.replace(/[^\p{L}\p{N}]+/gu, ' ');

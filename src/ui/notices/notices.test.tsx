@@ -66,6 +66,16 @@ it('names the accounts unless the text does, and those with the same words toget
   ]);
 });
 
+it('tells once of a limit that several accounts have reached', async () => {
+  act(() => {
+    for (const [brokerId, client] of Object.entries({ Half: 'XTS2', Double: 'XTS3' }))
+      enqueueSnackbar(`Order Cancelled: NIFTY 130 Limit reached for ${client}`, { brokerId });
+  });
+  expect((await screen.findAllByRole('alert')).map((alert) => alert.textContent)).toEqual([
+    'Half, Double: Order Cancelled: NIFTY 130 Limit reached✕',
+  ]);
+});
+
 it('says the same anew for another account once the first notice fades', () => {
   vi.useFakeTimers();
   const reject = (brokerId: string) =>
