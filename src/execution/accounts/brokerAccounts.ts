@@ -16,6 +16,7 @@ import { askBroker } from '../../shell/gateway/page';
 import { accountSlTargetKey } from '../keys';
 import type { BrokerMultiplierUpdate } from '../records';
 import { logAccountChanges } from './logAccountChanges';
+import { dropUnsavedSession } from './sessions';
 
 const authToken = (): string => getUserData().access_token;
 
@@ -93,6 +94,7 @@ export const createBroker = async (
   const before = listed();
   const login = await askBroker('fetchInteractiveLogin', form);
   if ('isError' in login) return login;
+  dropUnsavedSession(form);
   const after = listed() ?? before;
   const changed = copySettings.filter((name) => after?.[name] !== before?.[name]);
   const data = { ...form, ...Object.fromEntries(changed.map((name) => [name, after?.[name]])) };

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   applyDeploymentSettings,
@@ -8,6 +9,7 @@ import {
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
+import { createBroker } from './brokerAccounts';
 import { createMultipleBrokerCredentials, isSessionUnsaved } from './sessions';
 
 const account = (id: number): BrokerAccount => ({ id, brokerName: 'xts', brokerServer: `server ${id}` });
@@ -114,4 +116,20 @@ it('asks a broker that has not answered once more, and no other', async () => {
   const asked = invoke.mock.calls.slice(0, -1).map(([, { id }]) => id);
   expect(asked).toEqual([5, 6, 5]);
   expect(invoke.mock.lastCall?.[1].reqPayload.raw_datas).toHaveLength(2);
+});
+
+it('saves no late session over the one that the trader has opened by hand meanwhile', async () => {
+  let answerLate = (_login: object): void => {};
+  const late = new Promise((resolve) => {
+    answerLate = resolve;
+  });
+  invoke.mockImplementation(async (channel: string, call: { is_preload?: boolean }) => {
+    if (channel !== 'fetchInteractiveLogin') return { data: { data: [account(30)] } };
+    return call.is_preload ? late : session;
+  });
+  const restored = createMultipleBrokerCredentials([account(30)]);
+  await createBroker(account(30), new QueryClient());
+  answerLate(session);
+  await restored;
+  expect(invoke).not.toHaveBeenCalledWith('createMultipleUserBroker', expect.anything());
 });

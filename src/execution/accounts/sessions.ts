@@ -30,6 +30,11 @@ const unsavedSessions = new Map<number, Promise<LoginResult | LoginError>>();
 
 export const isSessionUnsaved = ({ id }: BrokerAccount): boolean => unsavedSessions.has(id);
 
+/** For a login by hand, which ends the sessions of before: none of them may be saved over it. */
+export const dropUnsavedSession = ({ id }: Partial<BrokerAccount>): void => {
+  if (id) unsavedSessions.delete(id);
+};
+
 const FAMILY_PATIENCE_MS = 3000;
 
 /**
@@ -64,7 +69,7 @@ export const createMultipleBrokerCredentials = async (
   for (const [index, account] of accounts.entries()) {
     const login = results[index]!;
     if ('isError' in login) failed.push({ broker: account.brokerServer, error: login.message });
-    else logins.push({ data: presentOf(account), token_response: login });
+    else if (isSessionUnsaved(account)) logins.push({ data: presentOf(account), token_response: login });
   }
   if (logins.length === 0) return { isError: false, success: [], failed };
   try {
