@@ -8,9 +8,10 @@ export const createHedges = (
 ): OrderExecutor[] => {
   // On paper an order is on its way as soon as it is made.
   if (sale.length === 0) return [];
-  return createOrderPromises(hedge).filter((order) => {
-    const isCovering = sale.some(({ brokerId }) => brokerId === order.brokerId);
-    if (!isCovering) order.drop();
-    return isCovering;
-  });
+  const hedges = createOrderPromises(hedge);
+  const covering = hedges.filter(({ brokerId }) => sale.some((order) => order.brokerId === brokerId));
+  // Where the primary's fills are copied, one of the two may stand at the primary alone, for the whole family.
+  if (covering.length === 0) return hedges;
+  for (const order of hedges) if (!covering.includes(order)) order.drop();
+  return covering;
 };

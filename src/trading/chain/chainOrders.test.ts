@@ -101,6 +101,12 @@ describe('the sale of two legs', () => {
     expect(road.filter((step) => step.startsWith('2'))).toHaveLength(8);
   });
 
+  it('keeps the hedge that goes out at the primary alone for a family that sells', async () => {
+    refused = { 1: 'SELL 65 CE 24500', 2: 'BUY 65 CE 24620' };
+    await sellOrder(straddle, page({}, { hedgeFlag: true }));
+    expect(road).toEqual(expect.arrayContaining(['1 > BUY 65 CE 24620', '2 > SELL 65 CE 24500']));
+  });
+
   it('goes before its hedges where the user wants that', async () => {
     await sellOrder(straddle, page({ isSellFirst: 1 }, { hedgeFlag: true }));
     expect(onFirst().slice(0, 2)).toEqual(['> SELL 65 PE 24500', '> SELL 65 CE 24500']);
