@@ -121,6 +121,13 @@ interface PositionFigures {
   profit: number;
 }
 
+/** Without what was carried into the day. */
+export const tradedToday = (position: Position): Position => ({
+  ...position,
+  carriedQuantity: 0,
+  netQuantity: position.buyQuantity - position.sellQuantity,
+});
+
 /** The sums from which every broker's positions book is made. */
 export const positionFigures = (world: World, position: Position): PositionFigures => {
   const { carriedQuantity, carriedPrice } = position;

@@ -17,7 +17,7 @@ import {
 } from '../http/service';
 import type { Contract } from '../market/contracts';
 import { refuseUnless } from '../refusal';
-import { contractById, limitOf, pendingQuantity, positionFigures, type World } from './broker';
+import { contractById, limitOf, pendingQuantity, positionFigures, tradedToday, type World } from './broker';
 
 const reply = (svcName: string, data: unknown): Fields => ({ response: { svcName, error: '', data } });
 
@@ -65,10 +65,10 @@ export const greekOrder = (account: TradingAccount, order: Order) => ({
   userTag: order.tag,
 });
 
-const positionRows = (world: World, account: TradingAccount) =>
+const positionRows = (world: World, account: TradingAccount, isNetWise: boolean) =>
   account.readPositions().map((position) => {
     const { contract } = position;
-    const figures = positionFigures(world, position);
+    const figures = positionFigures(world, isNetWise ? position : tradedToday(position));
     return {
       description: contract.symbols.Greek,
       tradeSymbol: contract.underlying.name,
@@ -226,8 +226,9 @@ export const greek = (world: World): Service => {
     },
     'GET /getStrategyNameWiseNetPositionDetail': (request) => {
       const client = account(request);
-      refuseUnless(['expiry', null].includes(query(client, request).get('type')), 'Invalid type');
-      return answer(client, { data: positionRows(world, client) });
+      const type = query(client, request).get('type');
+      refuseUnless(['expiry', null].includes(type), 'Invalid type');
+      return answer(client, { data: positionRows(world, client, type === 'expiry') });
     },
     'GET /getOrderBookDetailWithLegV2': (request) => {
       const client = account(request);

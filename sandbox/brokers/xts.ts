@@ -25,6 +25,7 @@ import {
   optionSegment,
   pendingQuantity,
   positionFigures,
+  tradedToday,
   type World,
 } from './broker';
 
@@ -90,9 +91,7 @@ export const xtsTrade = (account: TradingAccount, trade: Trade) => ({
 });
 
 const positionRow = (world: World, account: TradingAccount, position: Position, isNetWise: boolean) => {
-  const shown = isNetWise
-    ? position
-    : { ...position, carriedQuantity: 0, netQuantity: position.buyQuantity - position.sellQuantity };
+  const shown = isNetWise ? position : tradedToday(position);
   const figures = positionFigures(world, shown);
   return {
     AccountID: account.clientCode,

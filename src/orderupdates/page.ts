@@ -6,7 +6,7 @@ export { leaveOfStop } from './duties/memory';
 export { rejectionText } from './duties/retries';
 export { stopsOfLastPage } from './duties/stopsOfLastPage';
 export { registerFailedPriceRuleHandler } from './failedPriceRules';
-export { hidesCarried, type PositionsReading, readOrderBook, readPositions } from './freshReading';
+export { type PositionsReading, readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
 export { cancelledBy, cancelOrder, cancelOrders, useCancelOrder, useModifyOrder } from './orderChanges';
@@ -19,6 +19,7 @@ export {
   ownPendingOrders,
 } from './orderRows/openOrders';
 export { isClosed } from './positions/endedPositions';
+export { hiddenUnits, learnHiddenUnits, withHidden } from './positions/hiddenPositions';
 export { useCopyTradingPositions } from './positions/hooks';
 export {
   blankSlTarget,

@@ -11,13 +11,18 @@ import {
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow, Holding } from '../../orderupdates';
-import { hasPendingOrders, rowsOf } from '../../orderupdates/page';
+import { hasPendingOrders, rowsOf, withHidden } from '../../orderupdates/page';
 import { type Corrections, findCorrections, lotSizes } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
 
-/** Nothing while the account's positions are not known. */
-export const cachedPositions = (cache: QueryClient, { id }: BrokerAccount): Holding[] | undefined =>
-  cache.getQueryData(positionsStoryKey(id))?.data;
+/** All that the account holds; nothing while its positions are not known. */
+export const cachedPositions = (
+  cache: QueryClient,
+  account: BrokerAccount,
+): readonly Holding[] | undefined => {
+  const story = cache.getQueryData(positionsStoryKey(account.id));
+  return story && withHidden(cache, account, story.data);
+};
 
 export const cachedOrderBook = (
   cache: QueryClient,

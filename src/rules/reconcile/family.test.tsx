@@ -59,6 +59,7 @@ const exitedAlone = (option: string) =>
   mismatch(option, 1, '"Reconcile" would open it there, against the last exit.');
 /** The page of an earlier test still watches over its exits. */
 const notices = () => allNotices().filter((text) => !text.endsWith(OPEN));
+const IN_LINE = 'All positions are reconciled for SON.';
 const FAILED = 'An error occurred while reconciling for SON.';
 
 let sandbox: Sandbox;
@@ -207,7 +208,7 @@ describe('a pass', () => {
       {},
       () => [behind(), trade(member, CALL, -1)],
       () => page.cache.setQueryData(positionsStoryKey(2), { data: [] }),
-      ['All positions are reconciled for SON.'],
+      [IN_LINE],
     ],
   ])('%s', async (_, isAuto, settings, before, later, expected) => {
     before();
@@ -219,16 +220,24 @@ describe('a pass', () => {
     expect(member.orders.length - length).toBe(expected[0] === placed ? 1 : 0);
   });
 
-  it('corrects nothing while the position filter hides what was carried overnight', async () => {
-    for (const one of [primary, member]) one.carry(sandbox.market.contract(CALL)!, -LOT, 100);
+  it.each<[what: string, carried: [number, number], today: [number, number]]>([
+    ['trades nothing in line', [-1, -1], [-1, -1]],
+    ['opens what is missing', [-1, 0], [0, 1]],
+    ['closes what is too much', [0, -1], [-1, -1]],
+  ])('%s, also where the position filter hides what was carried overnight', async (_, carried, today) => {
+    member = sandbox.exchange.open('xts', { clientCode: 'SON' });
+    for (const [place, client] of [primary, member].entries()) {
+      if (carried[place]) client.carry(sandbox.market.contract(CALL)!, carried[place] * LOT, 100);
+      if (today[place]) trade(client, CALL, today[place]);
+      trade(client, PUT, -1);
+    }
+    const { length } = member.orders;
+    const isInLine = member.holdings()[CALL] === primary.holdings()[CALL];
     await open({ ...on, isNetWise: 0 });
-    memoryOf(page.cache, 1).tradedAt = Number.NEGATIVE_INFINITY;
-    await pass(true);
-    vi.spyOn(primary, 'readPositions').mockReturnValue([]);
+    for (const _ of [1, 2, 3]) await pass(true);
     await pass(false);
-    const notice = expect.stringContaining('"Day Wise" hides what was carried overnight');
-    expect(notices()).toEqual([notice, notice]);
-    expect(member.orders).toEqual([]);
+    expect(notices()).toEqual([...(isInLine ? [] : [placed]), IN_LINE]);
+    expect([member.holdings(), member.orders.length - length]).toEqual([primary.holdings(), +!isInLine]);
   });
 
   it('by itself says nothing of a copy below a lot, nor of an account in line', async () => {
@@ -469,7 +478,7 @@ describe('a pass', () => {
     expect([member.orders.length, notices()]).toEqual([1, [`${skipped} ${copy}`, skipped]]);
     readPositions.mockRestore();
     await pass(false);
-    expect(notices().at(-1)).toBe('All positions are reconciled for SON.');
+    expect(notices().at(-1)).toBe(IN_LINE);
   });
 
   it('closes no more beside an exit without an answer until it is known that the broker never had it', async () => {
@@ -619,6 +628,20 @@ describe('a safe exit', () => {
     await hasEnded();
     expect([member.holdings(), member.orders.length, notices()]).toEqual([{}, 2, [CLEARED]]);
   });
+
+  it.each(['xts', 'Greek'] as const)(
+    'closes what was carried overnight at %s, also where the position filter hides it',
+    async (kind) => {
+      member = sandbox.exchange.open(kind, { clientCode: 'SON' });
+      for (const option of [CALL, PUT]) member.carry(sandbox.market.contract(option)!, -LOT, 100);
+      trade(member, CALL, -1);
+      trade(member, PUT, 1);
+      await open({ isNetWise: 0 });
+      page.hands.executeSafeExit(account());
+      await hasEnded();
+      expect([member.holdings(), member.orders.length, notices()]).toEqual([{}, 3, [CLEARED]]);
+    },
+  );
 
   it('does not wait long for the order book', async () => {
     trade(member, CALL, -2);

@@ -23,7 +23,8 @@ import {
 import type { BrokerRow, Holding } from '../../orderupdates';
 import {
   hasPendingOrders,
-  hidesCarried,
+  hiddenUnits,
+  learnHiddenUnits,
   type PositionsReading,
   readOrderBook,
   readPositions,
@@ -67,20 +68,14 @@ interface Pass {
 type Reports = ReturnType<typeof reportsOn>;
 
 /** Of positions: what the page knows of them as well. */
-interface Known extends Pick<PositionsReading, 'held' | 'lacks'> {
-  /** Whether they leave out what was carried overnight: then they compare with no other account's. */
-  isPart?: boolean;
-}
+type Known = Pick<PositionsReading, 'held' | 'lacks'>;
 
 /** Nothing where the page does not know them; a broker that does not tell them fails. */
 const positionsOf = async (
   { cache, isCorrecting }: Pass,
   account: BrokerAccount,
 ): Promise<Known | undefined> => {
-  if (isCorrecting) {
-    const isPart = await hidesCarried(cache, account);
-    return { ...(await readPositions(cache, account)), isPart };
-  }
+  if (isCorrecting) return readPositions(cache, account);
   const held = cachedPositions(cache, account);
   return held && { held, lacks: () => false };
 };
@@ -157,10 +152,13 @@ const onlyCloses = ({ action, netQuantity }: OrderLeg, held: number): boolean =>
   netQuantity <= (action === 'BUY' ? -held : held);
 
 const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], holdings: readonly Holding[]) => {
-  const { primary, placeOrderLegs, isAutoReconcile } = pass;
+  const { cache, primary, placeOrderLegs, isAutoReconcile } = pass;
+  const hidden = hiddenUnits(cache, account);
   const orders = legs.map((leg) => {
     const held = netOf(holdings, leg.tradingSymbol);
-    return { ...leg, positionBroker: account, corrects: { held }, isExit: onlyCloses(leg, held) };
+    // An exit is cut to what the page shows.
+    const isExit = onlyCloses(leg, held) && !hidden.has(leg.tradingSymbol);
+    return { ...leg, positionBroker: account, corrects: { held }, isExit };
   });
   const result = await placeOrderLegs({
     orders,
@@ -216,7 +214,6 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   if (!holdings || !account) return;
   const { held } = holdings;
   if (isStopped(cache, account.id)) return report.stopped();
-  if (expected.isPart || holdings.isPart) return report.carriedHidden();
   if (held.length === 0 && isAutoReconcile) return report.emptyAccount();
 
   const { legs, amiss, unsized } = correctionsOf(cache, account, expected.held, held);
@@ -316,6 +313,8 @@ export const reconcileSecondaryBrokers = async (
     if (!isAutoReconcile) enqueueSnackbar(notice, { variant: 'warning' });
     return;
   }
+  // Without an answer the pass goes by what the page shows.
+  await Promise.allSettled([primary, ...family].map((account) => learnHiddenUnits(cache, account)));
   const isCorrecting =
     !isAutoReconcile ||
     (setting(cache.getQueryData(userSettingsKey), 'autoReconcile') && needsReconcile(cache));

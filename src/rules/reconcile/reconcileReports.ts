@@ -154,10 +154,6 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       tell(notice, { system: { title: SKIPPED, message } });
     },
     pendingOrders,
-    carriedHidden: () =>
-      tell(
-        `Not reconciled for ${user}: the position filter "Day Wise" hides what was carried overnight. Choose "Net Wise" in the settings (there with a primary at XTS or Greek).`,
-      ),
     /** Once it has, the account is in line. */
     owed: (leftOut: readonly OrderLeg[]) =>
       tell(`Not reconciled for ${user}: the primary account still has to close ${optionsOf(leftOut)}.`),

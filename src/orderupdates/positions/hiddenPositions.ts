@@ -1,0 +1,90 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { isMarketOpen } from '../../marketdata/page';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  perPage,
+  setting,
+  type TradingSymbol,
+  userSettingsKey,
+  utcDay,
+  within,
+} from '../../model';
+import { getInstrumentData } from '../../model/page';
+import type { Holding } from '../records';
+import { fetchBrokerPositions } from './fetchPositions';
+import { heldOptions } from './heldOptions';
+
+/*
+ * With the position filter "Day Wise" the page shows what has been traded today alone. What was carried overnight stays the
+ * same all day: whoever has to know what an account really holds adds it to that.
+ */
+
+/** The others always list all that is held. */
+const brokersWithFilter: BrokersAlias[] = [BrokersAlias.XTS, BrokersAlias.GREEK];
+
+const PATIENCE_MS = 10_000;
+
+type Units = ReadonlyMap<TradingSymbol, number>;
+
+const NONE: Units = new Map();
+
+/** By account. Before the market opens a broker may still list the trades of the day before. */
+const hiddenOn = perPage(() => new Map<number, { units: Units; day: string; isSettled: boolean }>());
+
+const mayHide = (cache: QueryClient, { brokerName }: BrokerAccount): boolean =>
+  !setting(cache.getQueryData(userSettingsKey), 'isNetWise') && brokersWithFilter.includes(brokerName);
+
+/** What an account has carried in and the page does not show, in units, as far as that is known. */
+export const hiddenUnits = (cache: QueryClient, account: BrokerAccount): Units => {
+  const known = hiddenOn(cache).get(account.id);
+  return mayHide(cache, account) && known?.day === utcDay() ? known.units : NONE;
+};
+
+const unitsBeyond = (all: Units, shown: Units): Units =>
+  new Map(
+    [...new Set([...all.keys(), ...shown.keys()])]
+      .map((option) => [option, (all.get(option) ?? 0) - (shown.get(option) ?? 0)] as const)
+      .filter(([, units]) => units !== 0),
+  );
+
+const areSame = (one: Units, other: Units): boolean => unitsBeyond(one, other).size === 0;
+
+/** Asks the broker for them, once a day. */
+export const learnHiddenUnits = async (cache: QueryClient, account: BrokerAccount): Promise<void> => {
+  const { id, brokerName } = account;
+  const known = hiddenOn(cache).get(id);
+  if (!mayHide(cache, account) || (known?.isSettled && known.day === utcDay())) return;
+  await getInstrumentData();
+  const ask = async (isNetWise: boolean): Promise<Units> => {
+    const { data } = await within(PATIENCE_MS, fetchBrokerPositions(account, isNetWise));
+    return new Map(heldOptions(brokerName, data).map((held) => [held.tradingSymbol, held.netQuantity]));
+  };
+  const read = async () => ({ shown: await ask(false), all: await ask(true) });
+  let [last, next] = [await read(), await read()];
+  // A fill between two answers, or a position that one of them leaves out, would count as carried in all day.
+  while (!areSame(last.shown, next.shown) || !areSame(last.all, next.all))
+    [last, next] = [next, await read()];
+  const units = unitsBeyond(next.all, next.shown);
+  // One who lists nothing at all may find it again.
+  hiddenOn(cache).set(id, { units, day: utcDay(), isSettled: isMarketOpen() && next.all.size > 0 });
+};
+
+/** All that an account holds, by the rows that show it as the page does. */
+export const withHidden = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  rows: readonly Holding[],
+): readonly Holding[] => {
+  const hidden = hiddenUnits(cache, account);
+  if (hidden.size === 0) return rows;
+  const listed = new Set(rows.map(({ tradingSymbol }) => tradingSymbol));
+  const unlisted = [...hidden].filter(([option]) => !listed.has(option));
+  return [
+    ...rows.map((row) => ({
+      ...row,
+      netQuantity: row.netQuantity + (hidden.get(row.tradingSymbol) ?? 0),
+    })),
+    ...unlisted.map(([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity })),
+  ];
+};
