@@ -63,8 +63,11 @@ export const learnHiddenUnits = async (cache: QueryClient, account: BrokerAccoun
   const read = async () => ({ shown: await ask(false), all: await ask(true) });
   let [last, next] = [await read(), await read()];
   // A fill between two answers, or a position that one of them leaves out, would count as carried in all day.
-  while (!areSame(last.shown, next.shown) || !areSame(last.all, next.all))
+  const deadline = performance.now() + PATIENCE_MS;
+  while (!areSame(last.shown, next.shown) || !areSame(last.all, next.all)) {
+    if (performance.now() > deadline) throw new Error('The positions change with every answer.');
     [last, next] = [next, await read()];
+  }
   const units = unitsBeyond(next.all, next.shown);
   // One who lists nothing at all may find it again.
   hiddenOn(cache).set(id, { units, day: utcDay(), isSettled: isMarketOpen() && next.all.size > 0 });
