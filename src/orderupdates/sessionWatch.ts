@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { loadOrderBook } from '../execution/page';
+import { accountsToLogIn, loadOrderBook } from '../execution/page';
 import { type ApiReply, isRefusal } from '../gateway';
 import { createStandingNotice, onLostLine } from '../marketdata/page';
 import { type BrokerAccount, streamAccountLabel, takesPart, within } from '../model';
@@ -12,8 +12,11 @@ const LOOK_EVERY_MS = 60_000;
 const LOOK_SOON_MS = 5000;
 const PATIENCE_MS = 10_000;
 
-const ENDED =
-  'the broker has ended the session, stop losses cannot act. Regenerate token or press (Ctrl + R)';
+const endedText = (account: BrokerAccount): string => {
+  // A reload logs nobody in whose broker asks for the user.
+  const reload = accountsToLogIn([account]).length > 0 ? ' or press (Ctrl + R)' : '';
+  return `the broker has ended the session, stop losses cannot act. Regenerate token${reload}`;
+};
 
 /** Whether the broker refuses the account; nothing when he has not answered. */
 const isRefused = async (account: BrokerAccount): Promise<boolean | undefined> => {
@@ -50,7 +53,7 @@ const watchSession = (account: BrokerAccount): (() => void) => {
     if (refused !== undefined) refusals = refused ? refusals + 1 : 0;
     if (refusals === 0) notice.takeDown();
     // A single one may mean that too much was asked in that second.
-    if (refusals > 1) notice.show(ENDED, streamAccountLabel(account));
+    if (refusals > 1) notice.show(endedText(account), streamAccountLabel(account));
     lookIn(refusals === 1 || (refusals > 1 && hasAnswered) ? LOOK_SOON_MS : LOOK_EVERY_MS);
   };
   const lookIn = (milliseconds: number) => {
