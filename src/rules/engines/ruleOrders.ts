@@ -19,6 +19,8 @@ import type { TickPage } from '../ticks/followPositions';
 
 /** When a rule whose orders nobody has taken acts again: a broker that refuses everything must not be flooded. */
 export const TRY_AGAIN_MS = 10_000;
+/** Each try has its notices, but margin comes back unheard. */
+const LONGEST_REST_MS = 60_000;
 
 interface LastOrders {
   legs: readonly OrderLeg[];
@@ -29,6 +31,8 @@ interface LastOrders {
   isCounted: boolean;
   isAnswered: boolean;
   counted?: Promise<void>;
+  /** Since nobody has taken them: how long the rule rests, and until when on the page's clock. */
+  refused?: { restMs: number; until: number };
 }
 
 /** By the name that a rule gives itself. */
@@ -50,11 +54,17 @@ export const placeForRule = (page: OrdersPage, rule: string, input: RuleOrders):
   const { cache } = page;
   const { orders: legs, isRoll } = input;
   const placedAt = performance.now();
+  const before = lastOrders(cache).get(rule)?.refused;
   const last: LastOrders = { legs, isRoll, placedAt, isCounted: false, isAnswered: false };
   lastOrders(cache).set(rule, last);
   const answer = page.placeLegs(input).finally(() => {
     last.isAnswered = true;
     last.isCounted = true;
+  });
+  void answer.then((result) => {
+    if (result !== 'refused') return;
+    const restMs = before ? Math.min(2 * before.restMs, LONGEST_REST_MS) : TRY_AGAIN_MS;
+    last.refused = { restMs, until: performance.now() + restMs };
   });
   last.counted = ordersCounted(cache, answer);
   void last.counted.then(() => {
@@ -62,6 +72,10 @@ export const placeForRule = (page: OrdersPage, rule: string, input: RuleOrders):
   });
   return answer;
 };
+
+/** Whether a rule leaves its broker in peace, who has just refused its orders. */
+export const isResting = (cache: QueryClient, rule: string): boolean =>
+  performance.now() < (lastOrders(cache).get(rule)?.refused?.until ?? 0);
 
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;
 

@@ -3,19 +3,19 @@ import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
 import { strikeLimitRefusal } from '../../execution/page';
 import { perPage } from '../../model';
+import { isResting } from './ruleOrders';
 
 /** By the name that a rule gives itself: the level at which the trader's own strike limit has refused its orders. */
 const refusals = perPage(() => new Map<string, string>());
 
 /**
- * Whether the strike limit has refused a rule at the level that its price has reached, if it has reached any. When the
- * price has left that level once, the rule is tried again.
+ * Whether a rule has been refused at the level that its price has reached, if it has reached any. After the strike limit it
+ * is tried again when the price has left that level once, after a broker in a while.
  */
 export const isRefusedAt = (cache: QueryClient, rule: string, level: string | undefined): boolean => {
   const refused = refusals(cache);
-  if (!refused.has(rule)) return false;
   if (refused.get(rule) !== level) refused.delete(rule);
-  return refused.has(rule);
+  return refused.has(rule) || isResting(cache, rule);
 };
 
 /**

@@ -1,15 +1,19 @@
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
 
+/** Says in green what a rule has done, unless nobody has taken its orders: of that the orders tell themselves. */
+export const tellIfTaken = async (notice: string, answer: unknown): Promise<void> => {
+  if ((await answer) !== 'refused') enqueueSnackbar(notice, { variant: 'success' });
+};
+
 const textOf = ({ action, netQuantity, tradingSymbol }: OrderLeg): string =>
   `${action} ${Math.abs(netQuantity)} ${tradingSymbol}`;
 
-/** Tells the trader what a rule of his has ordered, unless nobody has taken it: of that the orders tell themselves. */
+/** The same with the orders themselves. */
 export const tellTraded = async (
   rule: string,
   orders: readonly OrderLeg[],
   answer: unknown,
 ): Promise<void> => {
-  if (orders.length === 0 || (await answer) === 'refused') return;
-  enqueueSnackbar(`${rule} triggered: ${orders.map(textOf).join(', ')}`, { variant: 'success' });
+  if (orders.length > 0) await tellIfTaken(`${rule} triggered: ${orders.map(textOf).join(', ')}`, answer);
 };

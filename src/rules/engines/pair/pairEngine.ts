@@ -8,6 +8,7 @@ import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
 import { type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
 import { watchMissingPrice } from '../steps/watchMissingPrice';
+import { tellIfTaken } from '../tellTraded';
 import { useMarketPass } from '../useMarketPass';
 import { computePairDiffValue, decidePairStep, pairEntry } from './pairSteps';
 
@@ -48,8 +49,8 @@ export const runPairPass = (page: LegsPage): void => {
     watchMissingPrice(pair, rule, unpriced && `the ATM straddle of ${unpriced}`);
     const step = decidePairStep(rule, market);
     if (!step) continue;
-    void takeStep(page, rule, step);
-    if (step.orders.length > 0) enqueueSnackbar(notices[step.name], { variant: 'success' });
+    const answer = takeStep(page, rule, step).then(([result]) => result);
+    if (step.orders.length > 0) void tellIfTaken(notices[step.name], answer);
   }
 };
 

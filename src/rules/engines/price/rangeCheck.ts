@@ -9,7 +9,7 @@ import { parseRangeCheckOffset } from '../../strikeLabels';
 import type { TickPage } from '../../ticks/followPositions';
 import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
 import { isHeldBack } from '../isHeldBack';
-import { mustWait, ordersEnded, placeForRule, TRY_AGAIN_MS } from '../ruleOrders';
+import { mustWait, ordersEnded, placeForRule } from '../ruleOrders';
 import { isRefusedAt } from '../strikeLimit';
 import { useMarketPass } from '../useMarketPass';
 
@@ -42,8 +42,6 @@ const message = 'Range Check Rule Triggered';
 /** Milliseconds for which a leg counts as being rolled, and after which the trader's new save ends that. */
 const IN_FLIGHT = 5000;
 const FREED_BY_SAVE = 2000;
-/** Margin comes back unheard. */
-const LONGEST_PAUSE = 300_000;
 
 /** Rolls the shorts of the selected contract that have left their range, one after the other. */
 export class RangeCheck {
@@ -52,8 +50,6 @@ export class RangeCheck {
   readonly #startTimes = new Map<InstrumentId, number>();
   /** The size of each leg when it was rolled. */
   readonly #quantities = new Map<InstrumentId, number>();
-  /** The legs whose rolls were refused. They are tried ever less often: each try has a notice. */
-  readonly #resting = new Map<InstrumentId, { pause: number; until: number }>();
 
   async pass(page: TickPage): Promise<void> {
     const { cache, primary } = page;
@@ -106,8 +102,7 @@ export class RangeCheck {
     const start = this.#startTimes.get(id);
     const isInFlight = start !== undefined && !(rule && performance.now() - start > FREED_BY_SAVE);
     const name = nameOf(row);
-    const isResting = performance.now() < (this.#resting.get(id)?.until ?? 0);
-    const isHeldUp = rule?.isApplied || isInFlight || isResting || mustWait(page, name, [row]);
+    const isHeldUp = rule?.isApplied || isInFlight || mustWait(page, name, [row]);
     return isHeldUp || isHeldBack(page, name, levelOf(range), rollLegs(row, strike))
       ? undefined
       : { row, strike };
@@ -136,18 +131,13 @@ export class RangeCheck {
   #tellOutcome(cache: QueryClient, row: PositionsStoryRow, strike: number, result: FlowResult): void {
     const { instrumentId: id, tradingSymbol } = row;
     if (result === 'successful') {
-      this.#resting.delete(id);
       enqueueSnackbar(`${message}: ${tradingSymbol} rolled to ${strike}`, { variant: 'success' });
       return;
     }
     console.error('Error executing Range Check orders for:', tradingSymbol, result);
     enqueueSnackbar(`Range Check order failed for ${tradingSymbol}: ${result}`, { variant: 'error' });
     // After "incomplete" a part of the roll may stand at the broker.
-    if (result !== 'refused') return;
-    const last = this.#resting.get(id)?.pause;
-    const pause = last ? Math.min(2 * last, LONGEST_PAUSE) : TRY_AGAIN_MS;
-    this.#resting.set(id, { pause, until: performance.now() + pause });
-    this.#arm(cache, id);
+    if (result === 'refused') this.#arm(cache, id);
   }
 }
 

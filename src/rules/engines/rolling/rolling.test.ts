@@ -535,6 +535,26 @@ it('holds only that option back from a hedge, and lets it catch up with the othe
   expect([await move(24_101), board.standing]).toEqual([[], '']);
 });
 
+it('tries the refused roll of a rule for all again in a while, from where it stands, and tells of no trade', async () => {
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.hold(...straddleAt(24_000));
+  addRollingRule(forAll, place());
+  writeQuote(book.cache, NIFTY, 24_101);
+  const pass = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 1) {
+      followRollingRules(book.page);
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+    return [book.sent.length, getStoredValue(storedRollingRules(NIFTY))?.[0]?.upperBound];
+  };
+  const triggers = () =>
+    vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => /Triggered/.test(String(text)));
+  book.answer.mockResolvedValue('refused');
+  expect([await pass(9), await pass(10), triggers()]).toEqual([[1, 24_100], [2, 24_100], []]);
+  book.answer.mockResolvedValue('successful');
+  expect([await pass(25), triggers().length]).toEqual([[3, 24_150], 1]);
+});
+
 it('rolls what a hedge has held back over it, once the others have gone as far', () => {
   const waiting = [{ tradingSymbol: held('CE 24000', 0).tradingSymbol, quantity: 65, rolls: 1 }];
   const rows = [held('CE 24000', -130), held('CE 24050', 65)];

@@ -1,4 +1,3 @@
-import { enqueueSnackbar } from 'notistack';
 import { useRef } from 'react';
 import { atmValuesKey, feedIndexIds, readQuote } from '../../../marketdata';
 import { type InstrumentId, now } from '../../../model';
@@ -9,12 +8,16 @@ import { storyOf } from '../heldPositions';
 import { nameHedges } from '../isHeldBack';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
+import { tellIfTaken } from '../tellTraded';
 import { useMarketPass } from '../useMarketPass';
 import { breakOf } from './bandRules';
 import { decideRolling, positionsToRoll } from './decideRolling';
 import { changeRollingRules, hasSameScope, readRollingRules } from './ruleLists';
 
 const BETWEEN_PASSES = 1000;
+
+const isSame = (one: RollingRule, other: RollingRule): boolean =>
+  JSON.stringify(one) === JSON.stringify(other);
 
 const followRule = (rule: RollingRule, indexId: InstrumentId, page: TickPage): void => {
   const { cache, primary } = page;
@@ -29,20 +32,25 @@ const followRule = (rule: RollingRule, indexId: InstrumentId, page: TickPage): v
   const { orders, hedges, next } = decideRolling(rule, direction, rows);
   nameHedges(page, name, hedges);
   // Where nothing is due, the rule stays as it is.
-  const level = JSON.stringify(next) === JSON.stringify(rule) ? undefined : (direction ?? 'waiting');
+  const level = isSame(next, rule) ? undefined : (direction ?? 'waiting');
   const isRefused = isRefusedAt(cache, name, level);
   if (!level || isRefused || mustWait(page, name, positionsToRoll(rule, rows))) return;
   if (isOverStrikeLimit(cache, name, level, orders)) return;
 
-  changeRollingRules(cache, indexId, (rules) =>
-    rules.map((each) => (hasSameScope(each, rule) ? next : each)),
-  );
-  cache.setQueryData(isUpdatedRollingKey, true);
+  const put = (wanted: RollingRule, isMeant: (each: RollingRule) => boolean) => {
+    changeRollingRules(cache, indexId, (rules) => rules.map((each) => (isMeant(each) ? wanted : each)));
+    cache.setQueryData(isUpdatedRollingKey, true);
+  };
+  put(next, (each) => hasSameScope(each, rule));
   if (orders.length === 0) return;
   const message = `Rolling Rule Triggered for ${underlying}`;
   const logContext = { message: `${message} - ${derivativeType}`, executedAt: now() };
-  void placeForRule(page, name, { orders, logContext, isRoll: true });
-  enqueueSnackbar(`${message} (${derivativeType})`, { variant: 'success' });
+  const answer = placeForRule(page, name, { orders, logContext, isRoll: true });
+  void tellIfTaken(`${message} (${derivativeType})`, answer);
+  void answer.then((result) => {
+    // The positions have stayed: round another band they would be rolled from the wrong strike.
+    if (result === 'refused') put(rule, (each) => isSame(each, next));
+  });
 };
 
 export const followRollingRules = (page: TickPage): void => {
