@@ -97,7 +97,7 @@ export {
   primaryBrokerKey,
   xtsMarketSessionKey,
 } from './keys';
-export { isWithinBlockedTime, tradingHours } from './marketWindow';
+export { tradingHours } from './marketWindow';
 export { pause } from './pause';
 export type { BrokerColumnSetting, BrokerSummarySettings, PriceRuleValues } from './records';
 export {

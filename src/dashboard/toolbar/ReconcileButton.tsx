@@ -2,7 +2,8 @@ import PlayArrow from '@mui/icons-material/PlayArrow';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
 import { useBrokerCredential } from '../../execution/page';
-import { isWithinBlockedTime, setting, takesPart } from '../../model';
+import { isMarketOpen } from '../../marketdata/page';
+import { setting, takesPart } from '../../model';
 import { useTimeStoreContext } from '../../model/page';
 import { useManualReconcile } from '../../rules/page';
 import { useUserSettings } from '../../shell/account/page';
@@ -17,7 +18,7 @@ export const ReconcileButton = () => {
 
   const copying = (accounts?.data ?? []).filter(takesPart);
   const isBusy = reconcileLoading || (!isReconcileDone && copying.length > 1);
-  const isCounting = setting(settings, 'autoReconcile') && copying.length > 1 && isWithinBlockedTime();
+  const isCounting = setting(settings, 'autoReconcile') && copying.length > 1 && isMarketOpen();
   return (
     <ToolbarButton title="Reconcile Positions" disabled={isBusy} onClick={reconcile}>
       {isCounting && (

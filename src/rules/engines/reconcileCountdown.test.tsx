@@ -65,8 +65,9 @@ it('puts a pass off for an order that comes just before it, and lets the trader 
 it.each<[what: string, UserSettings, time: string, seconds: number, passes: number]>([
   ['counts 30 s while it only reports', { reconcileAfter: 5 }, '10:00:00', 29, 0],
   ['and then passes', { reconcileAfter: 5 }, '10:00:00', 31, 1],
-  ['waits for the market', { autoReconcile: 1 }, '09:12:45', 89, 0],
-  ['and goes on counting until it opens', { autoReconcile: 1 }, '09:12:45', 91, 1],
+  ['waits for the market', { autoReconcile: 1 }, '09:12:45', 149, 0],
+  ['and goes on counting until it opens', { autoReconcile: 1 }, '09:12:45', 151, 1],
+  ['no longer once it has closed', { autoReconcile: 1 }, '15:29:45', 120, 0],
   ['stands on paper', { autoReconcile: 1, isPaperMode: 1 }, '10:00:00', 100, 0],
 ])('%s', async (_, settings, time, seconds, passes) => {
   vi.spyOn(console, 'log').mockReturnValue();

@@ -2,12 +2,13 @@ import { QueryObserver, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { reconcileIsResetKey, reconcileIsResetNowKey, reconcileMutationKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import { isWithinBlockedTime, setting } from '../../model';
+import { setting } from '../../model';
 import { useTimeStoreContext } from '../../model/page';
 import { useCopyTradingPositions } from '../../orderupdates/page';
 import { useUserSettings } from '../../shell/account/page';
 import { needsReconcile } from '../reconcile/cachedBooks';
 import { useReconcileEngine } from '../reconcile/useReconcileEngine';
+import { mayRulesAct } from './mayRulesAct';
 
 /** Without automatic reconciling the countdown runs all the same, to report what is out of line. */
 const REPORT_SECONDS = 30;
@@ -17,7 +18,7 @@ const PASS_DELAY_MS = 500;
 
 interface CountdownEvents {
   show(secondsLeft: number): void;
-  /** Shortly before the end, and at the end; in market hours alone. */
+  /** Shortly before the end, and at the end; only where rules may act. */
   prepare(): void;
   fire(): void;
 }
@@ -30,7 +31,7 @@ const createCountdown = (seconds: number, { show, prepare, fire }: CountdownEven
     for (const timeout of timeouts) clearTimeout(timeout);
   };
   const end = () => {
-    if (!isWithinBlockedTime()) return restart();
+    if (!mayRulesAct()) return restart();
     stop();
     show(0);
     fire();
@@ -41,10 +42,7 @@ const createCountdown = (seconds: number, { show, prepare, fire }: CountdownEven
     show(left);
     counting = setInterval(() => show(Math.max(--left, 0)), 1000);
     timeouts = [
-      setTimeout(
-        () => isWithinBlockedTime() && prepare(),
-        Math.max(seconds - REFETCH_LEAD_SECONDS, 0) * 1000,
-      ),
+      setTimeout(() => mayRulesAct() && prepare(), Math.max(seconds - REFETCH_LEAD_SECONDS, 0) * 1000),
       setTimeout(end, seconds * 1000),
     ];
   };

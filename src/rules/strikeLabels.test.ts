@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest';
-import { followClock } from '../model';
-import { isWithinBlockedTime } from '../model/marketWindow';
 import { parseRangeCheckOffset, strikeFromOffsetLabel } from './strikeLabels';
 
 test.each([
@@ -23,15 +21,4 @@ test.each([
   ['7', 0],
 ])('a range check reads "%s" as %i', (text, steps) => {
   expect(parseRangeCheckOffset(text)).toBe(steps);
-});
-
-test.each([
-  ['09:13:59', false],
-  ['09:14:00', true],
-  ['15:42:59', true],
-  ['15:43:00', false],
-])('accounts reconcile by themselves at %s: %s', (time, isWithin) => {
-  followClock({ time: new Date(`2026-08-10T${time}`).getTime(), at: Date.now(), rate: 0 });
-  expect(isWithinBlockedTime()).toBe(isWithin);
-  followClock();
 });
