@@ -8,7 +8,7 @@ import { green, red, derivativeType as typeColours } from '../../ui/page';
 import { DataGrid } from '../grid/DataGrid';
 import { useTradingKeys } from '../tradingKeys';
 import { NoPositions } from './NoPositions';
-import { closedPositionKeys, PositionPopover, type TradeMode } from './PositionPopover';
+import { closedPositionKeys, PositionPopover, sideOf, type TradeMode } from './PositionPopover';
 import { PositionsArea } from './positionsLayout';
 import { rowIdOf, useLastFocusedCell } from './useKeptFocus';
 import { usePositionOrders } from './usePositionOrders';
@@ -94,7 +94,7 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
   const { data: settings } = useUserSettings();
   const story = useShownPositions(positionBroker.id);
   const view = usePositionsView(positionBroker.id);
-  const { trade, refuseWhileExiting } = usePositionOrders();
+  const { trade } = usePositionOrders();
   const area = useRef<HTMLDivElement>(null);
   const focusedCell = useLastFocusedCell(area);
   const [api, setApi] = useState<GridApi<ClosedPositionRow> | null>(null);
@@ -123,9 +123,8 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
   });
 
   const reenterClosedPosition = ({ row, mode }: NonNullable<typeof popover>, quantity: number) => {
-    if (refuseWhileExiting(row.tradingSymbol)) return;
     const message = `User Re-entered Closed Position (${mode})`;
-    trade(mode === 'buy' ? 'BUY' : 'SELL', row.tradingSymbol, quantity, message);
+    trade(sideOf[mode], row.tradingSymbol, quantity, message);
   };
   return (
     <PositionsArea ref={area} onFocus={onFocus}>
@@ -142,7 +141,7 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
       {popover && (
         <PositionPopover
           anchor={popover.cell}
-          position={popover.row.tradingSymbol}
+          press={{ side: sideOf[popover.mode], tradingSymbol: popover.row.tradingSymbol, held: 0 }}
           mode={popover.mode}
           modeKeys={closedPositionKeys}
           setMode={(mode) => setPopover({ ...popover, mode })}

@@ -1,9 +1,8 @@
 import { readSymbol } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import type { PositionGridRow } from '../records';
-import { openPositionKeys, type PositionMode, PositionPopover } from './PositionPopover';
-import { usePositionOrders } from './usePositionOrders';
+import { openPositionKeys, type PositionMode, PositionPopover, sideOf } from './PositionPopover';
+import { closingSide, usePositionOrders } from './usePositionOrders';
 
 interface OpenPositionPopoverProps {
   row: PositionGridRow;
@@ -17,8 +16,7 @@ interface OpenPositionPopoverProps {
 
 /** Buys, sells or moves an open position by a typed quantity. */
 export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositionPopoverProps) => {
-  const { trade, shift, isHeldAlone, refuseWhileExiting } = usePositionOrders();
-  const { primaryBroker, positionBroker } = useInstrumentStoreContext();
+  const { trade, shift } = usePositionOrders();
   const isAllowed = useQuantityLimit();
   const { tradingSymbol, tableType, actions } = row;
   // Prices are kept under the ids of the primary's feed.
@@ -35,39 +33,32 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
       instrumentId: actions.closeAwayInstrumentId,
     },
   }[mode];
+  const isMove = mode === 'moveAway' || mode === 'moveClose';
+  const side = isMove ? closingSide[tableType] : sideOf[mode];
+  const held = side === closingSide[tableType] ? actions.netQuantity : 0;
 
-  const isEntry = mode === (tableType === 'Sold' ? 'sell' : 'buy');
-  const isAlone = !isEntry && isHeldAlone(tradingSymbol);
   const runPositionPopoverAction = (quantity: number) => {
-    if (refuseWhileExiting(tradingSymbol, isAlone)) return;
-    if (!isEntry && quantity >= actions.netQuantity) onExit();
-    if (mode === 'buy' || mode === 'sell') {
-      const message = `User Action ${mode} ${tableType === 'Sold' ? 'Sold Position' : 'Position'}`;
-      // The other accounts may not hold what a family account does: what closes it there opens nothing here.
-      const isExit = positionBroker.id !== primaryBroker.id && !isEntry;
-      const units = isExit ? Math.min(quantity, actions.netQuantity) : quantity;
-      trade(mode === 'buy' ? 'BUY' : 'SELL', tradingSymbol, units, message, { isExit });
-      return;
-    }
-    void shift({
+    const move = {
       position: actions,
-      direction: mode === 'moveAway' ? 'Away' : 'Close',
+      direction: mode === 'moveAway' ? ('Away' as const) : ('Close' as const),
       target: target.tradingSymbol,
       quantity,
       logContext: {
         message: `User Action ${mode} ${tableType}`,
         awayStrikePrice: String(readSymbol(target.tradingSymbol ?? '').strike),
       },
-    });
+    };
+    const message = `User Action ${mode} ${tableType === 'Sold' ? 'Sold Position' : 'Position'}`;
+    const isSent = isMove ? shift(move) : trade(side, tradingSymbol, quantity, message, { held });
+    if (isSent && held && quantity >= held) onExit();
   };
   return (
     <PositionPopover
       {...props}
-      position={tradingSymbol}
+      press={{ side, tradingSymbol, held }}
       mode={mode}
       modeKeys={openPositionKeys}
       target={target}
-      isAlone={isAlone}
       isAllowed={isAllowed}
       onConfirm={runPositionPopoverAction}
     />

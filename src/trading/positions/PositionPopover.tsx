@@ -1,12 +1,15 @@
 import { useTheme } from '@mui/material/styles';
+import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { PositionLtp } from '../../execution/page';
-import { type InstrumentId, readSymbol, type TradingSymbol } from '../../model';
+import { type InstrumentId, readSymbol, setting, type TradingSymbol, userSettingsKey } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { brand, green, orange, red } from '../../ui/page';
 import { QuantityPopover } from '../quantity/QuantityPopover';
+import type { Press } from './decidePress';
 import { useContractDetails } from './useContractDetails';
 import { useOrderQuantityFor } from './useOrderQuantityFor';
+import { usePositionOrders } from './usePositionOrders';
 
 const tradeKeys = { '+': 'buy', '=': 'buy', F1: 'buy', '-': 'sell', F2: 'sell' } as const;
 const shiftKeys = { F3: 'moveAway', F4: 'moveClose' } as const;
@@ -16,6 +19,8 @@ export type PositionMode = TradeMode | 'moveAway' | 'moveClose';
 
 export const closedPositionKeys: Readonly<Record<string, TradeMode>> = tradeKeys;
 export const openPositionKeys: Readonly<Record<string, PositionMode>> = { ...tradeKeys, ...shiftKeys };
+
+export const sideOf = { buy: 'BUY', sell: 'SELL' } as const;
 
 const letters = { buy: 'B', sell: 'S', moveAway: 'MA', moveClose: 'MC' };
 
@@ -44,14 +49,13 @@ const PopoverHeaderInfo = ({ mode, tradingSymbol, instrumentId = 0 }: Option & {
 interface PositionPopoverProps<Mode extends PositionMode> {
   /** The cell that has the keyboard. */
   anchor: HTMLElement;
-  position: TradingSymbol;
+  /** What Enter does with the quantity. */
+  press: Omit<Press, 'units'>;
   mode: Mode;
   modeKeys: Readonly<Record<string, Mode>>;
   setMode: (mode: Mode) => void;
   /** The option that the mode trades. */
   target: Option;
-  /** At the shown account, and at no other. */
-  isAlone?: boolean;
   /** Whether the user may type that many units. */
   isAllowed?: (quantity: number) => boolean;
   onConfirm: (quantity: number) => void;
@@ -60,17 +64,28 @@ interface PositionPopoverProps<Mode extends PositionMode> {
 
 /** Asks under a cell how many units of a position to trade or to move. */
 export const PositionPopover = <Mode extends PositionMode>({
-  position,
+  press,
   target,
-  isAlone = false,
   isAllowed = () => true,
   setMode,
   ...props
 }: PositionPopoverProps<Mode>) => {
+  const cache = useQueryClient();
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
+  const { decide } = usePositionOrders();
   const contractOf = useContractDetails();
-  const orderQuantity = useOrderQuantityFor(position);
+  const orderQuantity = useOrderQuantityFor(press.tradingSymbol);
   const [quantity, setQuantity] = useState(String(orderQuantity || ''));
+
+  /** Where a family account is shown: what Enter trades at which accounts, or why it trades at none. */
+  const accounts = () => {
+    const { order, refusal } = decide({ ...press, units: Number(quantity) });
+    if (refusal) return refusal;
+    if (order.isAlone) return 'At this account alone';
+    const isAsked = !setting(cache.getQueryData(userSettingsKey), 'disable_primary');
+    const atPrimary = isAsked ? `, ${order.units} at the primary` : '';
+    return `At all accounts: ${order.unitsHere} here${atPrimary}`;
+  };
   return (
     <QuantityPopover
       {...props}
@@ -78,13 +93,11 @@ export const PositionPopover = <Mode extends PositionMode>({
       header={
         <div>
           <PopoverHeaderInfo mode={props.mode} {...target} />
-          {positionBroker.id !== primaryBroker.id && (
-            <small style={{ display: 'block' }}>At {isAlone ? 'this account alone' : 'all accounts'}</small>
-          )}
+          {positionBroker.id !== primaryBroker.id && <small style={{ display: 'block' }}>{accounts()}</small>}
         </div>
       }
       quantity={quantity}
-      lotSize={contractOf(position).LotSize || 1}
+      lotSize={contractOf(press.tradingSymbol).LotSize || 1}
       onEdit={(text) => {
         const units = Number(text) || 0;
         if (isAllowed(units)) setQuantity(String(units));

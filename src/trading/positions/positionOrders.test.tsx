@@ -7,7 +7,7 @@ import { openPage } from '../../dashboard/testing/openPage';
 import { stopOrderPlacementKey } from '../../execution';
 import { sideOrdersOf } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
-import { positionsStoryKey, storedOrderQuantity, type UserSettings } from '../../model';
+import { type BrokerAccount, positionsStoryKey, storedOrderQuantity, type UserSettings } from '../../model';
 import { setLocalStorageData } from '../../model/page';
 import { storedMovedStrike } from '../../orderupdates';
 import { positionOf } from '../../rules/testing/positions';
@@ -15,6 +15,7 @@ import { MoveToCustomStrike } from './cells/MoveToCustomStrike';
 import { PositionActions } from './cells/PositionActions';
 import { MoveAway, MoveClose } from './cells/shiftCells';
 import { OpenPositionPopover } from './OpenPositionPopover';
+import type { PositionMode } from './PositionPopover';
 import { buildPositionGridRows } from './positionRows';
 
 const { buy, sell, placeLegs, ids } = vi.hoisted(() => ({
@@ -148,70 +149,63 @@ it('moves as much as there is, once, and nothing to a strike that is not listed'
   expect(placeLegs.mock.calls[0]?.[0].isRoll).toBe(true);
 });
 
-it.each([
-  { shown: 1, mode: 'buy', isExit: false },
-  { shown: 2, mode: 'buy', isExit: true },
-  { shown: 2, mode: 'sell', isExit: false },
-] as const)('an order to $mode at a sold position of account $shown is an exit: $isExit', async (each) => {
+/** A key on the row of an account that copies the primary, or on the primary's own. */
+const openKey = async (mode: PositionMode, family?: Partial<BrokerAccount>) => {
   const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
-  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
-  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode={each.mode} />, { accounts });
-  act(() =>
-    page.stores.instruments.setPositionBroker({
-      ...page.stores.instruments.primaryBroker,
-      id: each.shown,
-      multiplier: 1,
-    }),
-  );
-  expect(screen.queryAllByText('At all accounts')).toHaveLength(each.shown - 1);
+  const account = { id: 2, tag: 'Half', copyTradeStatus: 1, multiplier: 1, ...family } as BrokerAccount;
+  const accounts = [{ id: 1, role: 'primary' }, account];
+  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode={mode} />, { accounts });
+  act(() => {
+    for (const { id } of accounts) page.cache.setQueryData(positionsStoryKey(id), { data: [position] });
+    if (family) page.stores.instruments.setPositionBroker(account);
+  });
+};
+
+it.each([
+  { shown: 'primary', family: undefined, mode: 'buy', isExit: false },
+  { shown: 'family', family: {}, mode: 'buy', isExit: true },
+  { shown: 'family', family: {}, mode: 'sell', isExit: false },
+] as const)('an order to $mode at a sold position of the $shown is an exit: $isExit', async (each) => {
+  await openKey(each.mode, each.family);
   act(() => void page.cache.setQueryData(quoteKey(24_500), 101.5));
   await screen.findByText('101.50');
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: 130 } });
+  expect(screen.queryAllByText('At all accounts: 130 here, 130 at the primary')).toHaveLength(
+    each.family ? 1 : 0,
+  );
   await press('Place order');
   const [order] = (each.mode === 'buy' ? buy : sell).mock.calls[0]!;
   expect(order).toMatchObject({ tradingSymbol: position.tradingSymbol, isExit: each.isExit });
 });
 
 it.each([
-  { account: { copyTradeStatus: 0, multiplier: 1 }, isStopped: false, reason: 'is switched off' },
-  { account: { copyTradeStatus: 1, multiplier: 1 }, isStopped: true, reason: 'is being exited' },
-  { account: { copyTradeStatus: 1, multiplier: 0 }, isStopped: false, reason: 'has no multiplier' },
-])('orders nothing at the position of an account that $reason, and would get none of it', async (each) => {
-  const { account, isStopped, reason } = each;
-  const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
-  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
-  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode="buy" />, { accounts });
-  const { primaryBroker, setPositionBroker } = page.stores.instruments;
-  act(() => setPositionBroker({ ...primaryBroker, id: 2, tag: 'Half', ...account }));
-  page.cache.setQueryData(stopOrderPlacementKey, { 2: isStopped });
-  await press('Place order');
-  screen.getByText(`Cannot execute action while Half ${reason}`);
-  expect(buy).not.toHaveBeenCalled();
-});
+  { family: { copyTradeStatus: 0 }, isStopped: false, mode: 'buy', reason: 'is switched off' },
+  { family: {}, isStopped: true, mode: 'buy', reason: 'is being exited' },
+  { family: { multiplier: 0 }, isStopped: false, mode: 'sell', reason: 'has no multiplier' },
+] as const)(
+  'orders nothing on the row of an account that $reason, and would get none of it',
+  async (each) => {
+    await openKey(each.mode, each.family);
+    act(() => void page.cache.setQueryData(stopOrderPlacementKey, { 2: each.isStopped }));
+    fireEvent.change(screen.getByRole('spinbutton'), { target: { value: 65 } });
+    screen.getByText(`Half ${each.reason}`);
+    await press('Place order');
+    screen.getByText(`Cannot execute action while Half ${each.reason}`);
+    expect([buy, sell].flatMap(({ mock }) => mock.calls)).toEqual([]);
+  },
+);
 
-it('closes what a family account alone holds also where that has no multiplier', async () => {
-  const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
-  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
-  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode="buy" />, { accounts });
-  page.cache.setQueryData(positionsStoryKey(1), { data: [] });
-  page.cache.setQueryData(positionsStoryKey(2), { data: [position] });
-  const { primaryBroker, setPositionBroker } = page.stores.instruments;
-  act(() => setPositionBroker({ ...primaryBroker, id: 2, multiplier: 0 }));
+it('closes there alone what an account without a multiplier holds', async () => {
+  await openKey('buy', { multiplier: 0 });
   screen.getByText('At this account alone');
   await press('Place order');
   expect(placeLegs.mock.calls[0]?.[0].orders).toMatchObject([{ action: 'BUY', positionBroker: { id: 2 } }]);
 });
 
 it('closes it at the primary, too, whose broker is late to show what it has opened', async () => {
-  const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
-  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
-  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode="buy" />, { accounts });
+  await openKey('buy', {});
   page.cache.setQueryData(positionsStoryKey(1), { data: [] });
-  page.cache.setQueryData(positionsStoryKey(2), { data: [position] });
   sideOrdersOf(page.cache, 1, position.tradingSymbol, 'SELL').add({ quantity: 130 });
-  const { primaryBroker, setPositionBroker } = page.stores.instruments;
-  act(() => setPositionBroker({ ...primaryBroker, id: 2, multiplier: 1 }));
-  screen.getByText('At all accounts');
   await press('Place order');
   expect(buy.mock.calls).toMatchObject([[{ isExit: true }]]);
 });

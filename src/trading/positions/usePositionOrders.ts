@@ -1,34 +1,26 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { multiplierOf } from '../../execution';
-import {
-  isStopped,
-  refuseIfLeaving,
-  useCustomBuy,
-  useCustomSell,
-  useExitMultiplePositions,
-} from '../../execution/page';
+import { refuseIfLeaving, useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
-  accountLabel,
-  type BrokerAccount,
+  brokerAccountsKey,
   findNearestMultiple,
   now,
   readSymbol,
+  roundingOf,
   type TradingSymbol,
-  takesPart,
+  userSettingsKey,
 } from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
 import { isExitTriggredKey } from '../../rules';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import type { PositionActions } from '../records';
-import { optionAtPrimary, partToClose } from './atPrimary';
+import { decidePress, type Press, type PressedOrder } from './decidePress';
+import { familyPlaceOf, whyLeftOut } from './familyPlace';
 import { type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
 
-type Side = 'BUY' | 'SELL';
-
-const closingSide = { Sold: 'BUY', Bought: 'SELL' } as const;
+export const closingSide = { Sold: 'BUY', Bought: 'SELL' } as const;
 
 interface PositionShift {
   position: PositionActions;
@@ -40,17 +32,11 @@ interface PositionShift {
   logContext: LogContext;
 }
 
-/** Why a family account gets nothing of what is ordered at all accounts. Its exit stops it, and then switches it off. */
-const whyLeftOut = (
-  cache: QueryClient,
-  account: BrokerAccount,
-  option: TradingSymbol,
-  isHere: boolean,
-): string | undefined => {
-  if (isStopped(cache, account.id)) return 'is being exited';
-  if (!takesPart({ copyTradeStatus: account.copyTradeStatus ?? 1 })) return 'is switched off';
-  return isHere || multiplierOf(account, readSymbol(option).underlying) ? undefined : 'has no multiplier';
-};
+/** An order, or why there is none. */
+interface Decision {
+  order: PressedOrder;
+  refusal?: string;
+}
 
 /** The orders that the positions grids send. */
 export const usePositionOrders = () => {
@@ -60,100 +46,108 @@ export const usePositionOrders = () => {
   const { mutateAsync: buy, isPending: isBuying } = useCustomBuy('position');
   const { mutateAsync: sell, isPending: isSelling } = useCustomSell('position');
   const { mutateAsync: placeLegs } = useExitMultiplePositions();
-  const atPrimary = (option: TradingSymbol) => optionAtPrimary(cache, positionBroker.id, option);
-  const toClose = (tradingSymbol: TradingSymbol, units: number) =>
-    partToClose(cache, positionBroker.id, { tradingSymbol, units }, contractOf(tradingSymbol).LotSize || 1);
 
-  /** Whether an exit of all positions forbids any other action now, or the shown account takes none; a notice says so. */
-  const refuseWhileExiting = (tradingSymbol: TradingSymbol, isHere = false): boolean => {
-    // The keys would trade at all accounts but this one.
-    const ownReason =
-      positionBroker.id !== primaryBroker.id && whyLeftOut(cache, positionBroker, tradingSymbol, isHere);
-    if (!ownReason && !cache.getQueryData(isExitTriggredKey)) return false;
-    const reason = ownReason ? `${accountLabel(positionBroker)} ${ownReason}` : 'exit is triggered';
-    enqueueSnackbar(`Cannot execute action while ${reason}`, { variant: 'error' });
-    return true;
+  /** What a press on a row orders, and where. */
+  const decide = (press: Press): Decision => {
+    if (positionBroker.id === primaryBroker.id)
+      return { order: { ...press, isExit: false, isAlone: false, unitsHere: press.units } };
+    const accounts = cache.getQueryData(brokerAccountsKey)?.data;
+    const account = accounts?.find(({ id }) => id === positionBroker.id) ?? positionBroker;
+    const rounding = roundingOf(cache.getQueryData(userSettingsKey));
+    const lots = { size: contractOf(press.tradingSymbol).LotSize || 1, rounding };
+    const order = decidePress(press, familyPlaceOf(cache, account, primaryBroker, press), lots);
+    return { order, refusal: whyLeftOut(cache, account, order) };
   };
 
+  const isRefused = (reason: string | undefined): boolean => {
+    if (reason) enqueueSnackbar(`Cannot execute action while ${reason}`, { variant: 'error' });
+    return reason !== undefined;
+  };
+  const whyExiting = () => (cache.getQueryData(isExitTriggredKey) ? 'exit is triggered' : undefined);
+
   /** Nothing, and a notice, for no quantity, or for a contract whose lot size is not known. */
-  const toWholeLots = (tradingSymbol: TradingSymbol, quantity: number): number | undefined => {
-    if (isRefusedQuantity(quantity)) return undefined;
+  const toWholeLots = ({ tradingSymbol, units }: PressedOrder): number | undefined => {
+    if (isRefusedQuantity(units)) return undefined;
     const { LotSize } = contractOf(tradingSymbol);
-    if (LotSize) return findNearestMultiple(cache, quantity, LotSize);
+    if (LotSize) return findNearestMultiple(cache, units, LotSize);
     enqueueSnackbar(`Lot size not found for ${readSymbol(tradingSymbol).underlying}`, { variant: 'error' });
     return undefined;
   };
 
-  const send = (
-    side: Side,
-    shown: TradingSymbol,
-    wanted: number,
-    message: string,
-    kind: { isHedge?: boolean; isExit?: boolean },
-  ): void => {
-    const opened = { tradingSymbol: atPrimary(shown), units: wanted, isAlone: false };
-    const { tradingSymbol, units, isAlone } = kind.isExit ? toClose(shown, wanted) : opened;
-    const quantity = toWholeLots(tradingSymbol, units);
-    if (!quantity) return;
+  const send = ({ order, refusal }: Decision, message: string, isHedge = false): boolean => {
+    if (isRefused(refusal)) return false;
+    const quantity = toWholeLots(order);
+    if (!quantity) return false;
+    const { tradingSymbol, side, isExit } = order;
     const strikePrice = String(readSymbol(tradingSymbol).strike);
     const logContext = { strikePrice, message, qty: quantity, executedAt: now() };
-    if (isAlone) {
-      const leg = { tradingSymbol, action: side, netQuantity: quantity, isExit: true, positionBroker };
+    if (order.isAlone) {
+      const leg = { tradingSymbol, action: side, netQuantity: quantity, isExit, positionBroker };
       void placeLegs({ orders: [leg], logContext });
-      return;
-    }
-    const option = { tradingSymbol, logContext, isExit: kind.isExit };
-    if (side === 'BUY') void buy({ ...option, exitQty: quantity });
-    else void sell({ ...option, orderQuantity: quantity, isHedge: kind.isHedge ?? false });
+    } else if (side === 'BUY') void buy({ tradingSymbol, logContext, isExit, exitQty: quantity });
+    else void sell({ tradingSymbol, logContext, isExit, orderQuantity: quantity, isHedge });
+    return true;
   };
 
+  /** Buys or sells on a row that has `held` units for that to close. Answers whether an order leaves. */
   const trade = (
-    side: Side,
+    side: Press['side'],
     tradingSymbol: TradingSymbol,
-    wanted: number,
+    units: number,
     message: string,
-    kind: { isHedge?: boolean; isExit?: boolean } = {},
-  ): void => send(side, tradingSymbol, wanted, message, kind);
+    { isHedge = false, held = 0 } = {},
+  ): boolean =>
+    !isRefused(whyExiting()) && send(decide({ side, tradingSymbol, units, held }), message, isHedge);
 
-  /** Closes a position, or a part of it. */
+  /** Closes a position, or a part of it, also while an exit of all positions is under way. */
   const exit = ({ tableType, tradingSymbol, netQuantity }: PositionActions, wanted: number): void => {
-    const message = `User Action Position Exit ${tableType}`;
-    send(closingSide[tableType], tradingSymbol, Math.min(wanted, netQuantity), message, { isExit: true });
+    const units = Math.min(wanted, netQuantity);
+    const { order, refusal } = decide({
+      side: closingSide[tableType],
+      tradingSymbol,
+      units,
+      held: netQuantity,
+    });
+    send({ order: { ...order, isExit: true }, refusal }, `User Action Position Exit ${tableType}`);
   };
 
-  /** Moves a position, or a part of it, to another strike. */
-  const shift = async ({ position, direction, ...wanted }: PositionShift): Promise<void> => {
+  const move = async ({
+    order,
+    position,
+    ...wanted
+  }: Omit<PositionShift, 'target'> & { order: PressedOrder }) => {
     const executedAt = now();
     const { tableType } = position;
-    const moved = Math.min(wanted.quantity, position.netQuantity);
-    const { tradingSymbol, units, isAlone } = toClose(position.tradingSymbol, moved);
-    const target = isAlone || !wanted.target ? wanted.target : atPrimary(wanted.target);
+    const { tradingSymbol, target, isAlone } = order;
     const isListed = target && (await getExchangeId(target, thirdPartyBroker));
     const netQuantity = tableType === 'Sold' ? -position.netQuantity : position.netQuantity;
     const holder = isAlone ? positionBroker : primaryBroker;
     if (refuseIfLeaving(cache, holder.id, { tradingSymbol, netQuantity })) return;
-    const quantity = toWholeLots(tradingSymbol, units);
+    const quantity = toWholeLots(order);
     if (!quantity) return;
     // With one leg alone the position would be closed, or doubled.
     if (!isListed) {
-      enqueueSnackbar(`Move ${direction} strike not available`, { variant: 'warning' });
+      enqueueSnackbar(`Move ${wanted.direction} strike not available`, { variant: 'warning' });
       return;
     }
-    const orders = shiftLegs(tableType, tradingSymbol, target, quantity);
+    const legs = shiftLegs(tableType, tradingSymbol, target, quantity);
     const fromStrikePrice = String(readSymbol(tradingSymbol).strike);
-    const strikePrice = readSymbol(orders[0].tradingSymbol).strike;
+    const strikePrice = readSymbol(legs[0].tradingSymbol).strike;
     const logContext = { ...wanted.logContext, fromStrikePrice, strikePrice, executedAt };
-    const own = orders.map((leg) => ({ ...leg, positionBroker }));
-    await placeLegs({ orders: isAlone ? own : orders, logContext, isRoll: true });
+    const orders = isAlone ? legs.map((leg) => ({ ...leg, positionBroker })) : legs;
+    await placeLegs({ orders, logContext, isRoll: true });
   };
 
-  return {
-    /** Whether the shown account alone holds it: what closes or moves it is ordered there alone. */
-    isHeldAlone: (tradingSymbol: TradingSymbol) => toClose(tradingSymbol, 0).isAlone === true,
-    trade,
-    exit,
-    shift,
-    isTrading: isBuying || isSelling,
-    refuseWhileExiting,
+  /** Moves a position, or a part of it, to another strike. Answers whether that may be done now. */
+  const shift = ({ target, ...shifted }: PositionShift): boolean => {
+    const { tableType, tradingSymbol, netQuantity } = shifted.position;
+    const units = Math.min(shifted.quantity, netQuantity);
+    const press = { side: closingSide[tableType], tradingSymbol, target, units, held: netQuantity };
+    const { order, refusal } = decide(press);
+    if (isRefused(refusal ?? whyExiting())) return false;
+    void move({ ...shifted, order });
+    return true;
   };
+
+  return { decide, trade, exit, shift, isTrading: isBuying || isSelling };
 };

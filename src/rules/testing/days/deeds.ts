@@ -109,7 +109,7 @@ export const byHand: Deeds = {
     if (!row) return;
     const quantity = chance(0.6) ? Math.abs(row.netQuantity) : partOf(desk, row);
     const target = row.moveAwayTradingSymbol;
-    void grid.shift({ position: actionsOf(row), direction: 'Away', target, quantity, logContext: {} });
+    grid.shift({ position: actionsOf(row), direction: 'Away', target, quantity, logContext: {} });
     return [row.tradingSymbol, quantity];
   },
   'stop loss or target': (desk) => {

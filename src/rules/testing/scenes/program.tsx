@@ -141,7 +141,7 @@ export const open = (address?: Address) => ({
     const row = rowOf(symbol);
     const position = actionsOf(symbol, row.netQuantity < 0 ? 'Sold' : 'Bought')!;
     const target = direction === 'Away' ? row.moveAwayTradingSymbol : row.closeAwayTradingSymbol;
-    void trades.grid.shift({ position, direction, target, quantity, logContext: {} });
+    trades.grid.shift({ position, direction, target, quantity, logContext: {} });
   },
   /** Sells as many units of a NIFTY put as of a SENSEX call, by a rule. */
   sellPair: (units: number) => {

@@ -10,12 +10,11 @@ import type { PositionCellProps } from './whenSeen';
 export const AddActions = ({ data: { actions } }: PositionCellProps) => {
   const cache = useQueryClient();
   const { data: isExitTriggred = false } = useIsExitTriggred();
-  const { trade, refuseWhileExiting } = usePositionOrders();
+  const { trade } = usePositionOrders();
   const { tradingSymbol, netQuantity, tableType } = actions;
   const { usual, LotSize, FreezeQty, settings } = useUsualQuantity(tradingSymbol);
 
   const add = (quantity: number) => {
-    if (refuseWhileExiting(tradingSymbol)) return;
     const message = `User Action Position Add ${tableType}`;
     const isHedge = setting(settings, 'hedge_on_position_add');
     trade(tableType === 'Sold' ? 'SELL' : 'BUY', tradingSymbol, quantity, message, { isHedge });

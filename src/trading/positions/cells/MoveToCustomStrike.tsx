@@ -60,7 +60,7 @@ export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => 
   const { data: settings } = useUserSettings();
   const { data: isExitTriggred = false } = useIsExitTriggred();
   const { thirdPartyBroker } = useInstrumentStoreContext();
-  const { shift, refuseWhileExiting } = usePositionOrders();
+  const { shift } = usePositionOrders();
 
   const { tradingSymbol, instrument, tableType } = actions;
   const pause = usePause(`Move ${tradingSymbol}`);
@@ -85,9 +85,9 @@ export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => 
       enqueueSnackbar('Please select a strike price to move to.', { variant: 'warning' });
       return;
     }
-    if (refuseWhileExiting(tradingSymbol) || !pause.begin(setting(settings, 'order_action_cooldown'))) return;
+    if (!pause.begin(setting(settings, 'order_action_cooldown'))) return;
     const target = atStrike(tradingSymbol, Number(choice.strike));
-    void shift({
+    shift({
       position: actions,
       direction: directionOf(tradingSymbol, target),
       target,

@@ -33,23 +33,19 @@ interface ShiftCellProps {
 const ShiftCell = ({ position, direction, target }: ShiftCellProps) => {
   const { data: settings } = useUserSettings();
   const { data: isExitTriggred = false } = useIsExitTriggred();
-  const { shift, refuseWhileExiting } = usePositionOrders();
+  const { shift } = usePositionOrders();
   const pause = usePause(`Move ${position.tradingSymbol} to ${target.tradingSymbol}`);
 
   const { type, strike } = readSymbol(target.tradingSymbol);
   const placeStrikeShift = (quantity: number) => {
-    if (
-      refuseWhileExiting(position.tradingSymbol) ||
-      !pause.begin(setting(settings, 'order_action_cooldown'))
-    )
-      return;
+    if (!pause.begin(setting(settings, 'order_action_cooldown'))) return;
     const logContext = {
       message: `User Action Move ${direction} ${position.tableType}`,
       ...(direction === 'Away'
         ? { awayStrikePrice: String(strike) }
         : { closeAwayTradingSymbol: target.tradingSymbol }),
     };
-    void shift({ position, direction, target: target.tradingSymbol, quantity, logContext });
+    shift({ position, direction, target: target.tradingSymbol, quantity, logContext });
   };
   const buttons = useQuantityButtons(position, placeStrikeShift, {
     usual: isExitTriggred,

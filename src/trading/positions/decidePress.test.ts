@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest';
+import { decidePress } from './decidePress';
+
+const lots = { size: 65, rounding: 'lower' } as const;
+const call = (strike: number) => `NIFTY 18AUG2026 CE ${strike}`;
+const press = { side: 'BUY', tradingSymbol: call(24_500) } as const;
+
+/** By units: what the shown account holds of the option, and the primary, and what each gets. */
+interface Case {
+  multiplier: number;
+  held: number;
+  heldByPrimary?: number;
+  typed: number;
+  units: number;
+  unitsHere: number;
+  isAlone?: boolean;
+}
+
+it.each<Case>([
+  // What is typed is the shown account's copy.
+  { multiplier: 2, held: 390, heldByPrimary: 195, typed: 130, units: 65, unitsHere: 130 },
+  { multiplier: 0.5, held: 130, heldByPrimary: 260, typed: 65, units: 130, unitsHere: 65 },
+  { multiplier: 0.7, held: 455, heldByPrimary: 650, typed: 65, units: 130, unitsHere: 65 },
+  { multiplier: 3, held: 0, typed: 195, units: 65, unitsHere: 195 },
+  // Where whole lots at the primary don't allow that, it is less, but no less than a lot there.
+  { multiplier: 2, held: 390, heldByPrimary: 195, typed: 195, units: 65, unitsHere: 130 },
+  { multiplier: 2, held: 390, heldByPrimary: 195, typed: 65, units: 65, unitsHere: 130 },
+  { multiplier: 2, held: 130, heldByPrimary: 65, typed: 65, units: 65, unitsHere: 130 },
+  // No more than there is, here or at the primary.
+  { multiplier: 2, held: 390, heldByPrimary: 650, typed: 780, units: 195, unitsHere: 390 },
+  { multiplier: 0.5, held: 65, heldByPrimary: 65, typed: 65, units: 65, unitsHere: 65 },
+  // All is all: of 195 at the half the account has got one lot, and would get none for the last.
+  { multiplier: 0.5, held: 65, heldByPrimary: 195, typed: 65, units: 195, unitsHere: 65 },
+  { multiplier: 0.5, held: 65, heldByPrimary: 260, typed: 65, units: 130, unitsHere: 65 },
+  { multiplier: 2, held: 325, typed: 325, units: 195, unitsHere: 325 },
+  // The primary's last lot would take all with it, also what the account holds beyond its copy.
+  { multiplier: 2, held: 390, heldByPrimary: 65, typed: 65, units: 65, unitsHere: 65, isAlone: true },
+  { multiplier: 1, held: 390, heldByPrimary: 130, typed: 325, units: 325, unitsHere: 325, isAlone: true },
+  { multiplier: 2, held: 390, heldByPrimary: 65, typed: 390, units: 65, unitsHere: 390 },
+  // What the primary has no part in.
+  { multiplier: 2, held: 390, heldByPrimary: 0, typed: 65, units: 65, unitsHere: 65, isAlone: true },
+  { multiplier: 0, held: 130, heldByPrimary: 130, typed: 195, units: 130, unitsHere: 130, isAlone: true },
+])(
+  '$typed at an account of $held times $multiplier, with $heldByPrimary at the primary',
+  ({ multiplier, held, heldByPrimary, typed, units, unitsHere, isAlone = false }) => {
+    const place = { terms: { multiplier }, heldByPrimary };
+    const expected = { units, unitsHere, isAlone, isExit: held > 0 };
+    expect(decidePress({ ...press, held, units: typed }, place, lots)).toMatchObject(expected);
+  },
+);
+
+it('names the options of the account that is asked', () => {
+  const move = { ...press, target: call(24_600), units: lots.size, held: lots.size };
+  const place = { terms: { multiplier: 1, copy_to: 2 }, heldByPrimary: lots.size };
+  const atPrimary = { tradingSymbol: call(24_400), target: call(24_500) };
+  expect(decidePress(move, place, lots)).toMatchObject(atPrimary);
+  const { tradingSymbol, target } = move;
+  expect(decidePress(move, { ...place, heldByPrimary: 0 }, lots)).toMatchObject({ tradingSymbol, target });
+});

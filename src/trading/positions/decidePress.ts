@@ -1,0 +1,70 @@
+import { type CopyTerms, multiplierOf, symbolAtPrimary } from '../../execution';
+import { readSymbol, roundToLot, type TradingSymbol } from '../../model';
+
+/** A key or a button on a row, in the terms of the account that is shown. */
+export interface Press {
+  side: 'BUY' | 'SELL';
+  tradingSymbol: TradingSymbol;
+  /** Where the position is to move, if that is what it does. */
+  target?: TradingSymbol;
+  units: number;
+  /** What the row has for it to close, in units: nothing where it opens more. */
+  held: number;
+}
+
+/** What counts of a family account's place in the family. */
+export interface FamilyPlace {
+  terms: CopyTerms;
+  /** What the primary has to close of the option that the account copies, in units. Absent where nobody knows. */
+  heldByPrimary?: number;
+}
+
+export interface Lots {
+  size: number;
+  rounding: 'upper' | 'lower';
+}
+
+/** What is ordered for a press: at the primary, for all accounts to copy, or at the shown account alone. */
+export interface PressedOrder extends Pick<Press, 'side' | 'tradingSymbol' | 'target' | 'units'> {
+  isExit: boolean;
+  isAlone: boolean;
+  /** What the shown account gets of it. */
+  unitsHere: number;
+}
+
+/**
+ * What is typed on a family account's row is what that account gets, as near as whole lots allow. The keys trade at all accounts,
+ * and these copy the primary: so that is ordered there of which the shown account's copy is what was typed.
+ */
+export const decidePress = (
+  { held, ...press }: Press,
+  { terms, heldByPrimary = Number.POSITIVE_INFINITY }: FamilyPlace,
+  { size, rounding }: Lots,
+): PressedOrder => {
+  const multiplier = multiplierOf(terms, readSymbol(press.tradingSymbol).underlying);
+  const isExit = held > 0;
+  const most = isExit ? held : Number.POSITIVE_INFINITY;
+  const units = Math.min(press.units, most);
+  const alone = { ...press, isExit, isAlone: true, units, unitsHere: units };
+  if (isExit && (!multiplier || !heldByPrimary)) return alone;
+
+  const toLots = (mode: Lots['rounding'], quantity: number) =>
+    quantity > 0 ? roundToLot(mode, quantity, size) : 0;
+  const copyOf = (ordered: number) => Math.min(toLots(rounding, ordered * multiplier), most);
+  const roundedUp = toLots('upper', units / multiplier);
+  const share = copyOf(roundedUp) > units ? toLots('lower', units / multiplier) : roundedUp;
+  const unitsHere = copyOf(share);
+  // The primary's last exit takes all of an account, also what that holds beyond its copy.
+  if (isExit && share >= heldByPrimary && unitsHere < held) return alone;
+  // All of it is all at the primary, too, unless that holds enough beyond it for another copy.
+  const isLast = isExit && unitsHere === held && (heldByPrimary - share) * multiplier < size;
+  return {
+    ...press,
+    tradingSymbol: symbolAtPrimary(terms, press.tradingSymbol),
+    target: press.target && symbolAtPrimary(terms, press.target),
+    isExit,
+    isAlone: false,
+    units: isLast ? heldByPrimary : share,
+    unitsHere,
+  };
+};

@@ -1,0 +1,56 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { failedBrokersKey, multiplierOf, symbolAtPrimary } from '../../execution';
+import { isStopped, quantityOnItsWay } from '../../execution/page';
+import {
+  accountLabel,
+  type BrokerAccount,
+  positionsStoryKey,
+  readSymbol,
+  setting,
+  takesPart,
+  userSettingsKey,
+} from '../../model';
+import type { FamilyPlace, Press, PressedOrder } from './decidePress';
+
+/** What the primary has for a press on a family account's row to close; nothing while nobody knows. */
+const heldByPrimary = (
+  cache: QueryClient,
+  primaryId: number,
+  { tradingSymbol, side }: Press,
+): number | undefined => {
+  const rows = cache.getQueryData(positionsStoryKey(primaryId))?.data;
+  if (!rows) return undefined;
+  const net = rows.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+  // Its broker may be late to show what it has just opened.
+  const opening = quantityOnItsWay(cache, primaryId, tradingSymbol, side === 'BUY' ? 'SELL' : 'BUY');
+  const held = Math.max(0, side === 'BUY' ? -net : net) + opening;
+  // One that takes no orders need not hold what the others do.
+  const isIdle = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
+  return isIdle && held === 0 ? undefined : held;
+};
+
+export const familyPlaceOf = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  primary: BrokerAccount,
+  press: Press,
+): FamilyPlace => {
+  const tradingSymbol = symbolAtPrimary(account, press.tradingSymbol);
+  return { terms: account, heldByPrimary: heldByPrimary(cache, primary.id, { ...press, tradingSymbol }) };
+};
+
+/** Why the family account on whose row it is would get nothing of an order. Its exit stops it, and then switches it off. */
+export const whyLeftOut = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  { isExit, tradingSymbol }: PressedOrder,
+): string | undefined => {
+  const label = accountLabel(account);
+  // What its own exit has given up is left to the trader.
+  const isLeftToHim =
+    isExit && cache.getQueryData(failedBrokersKey)?.some(({ broker }) => broker.id === account.id);
+  if (isStopped(cache, account.id) && !isLeftToHim) return `${label} is being exited`;
+  if (!takesPart(account)) return `${label} is switched off`;
+  const isCopying = isExit || multiplierOf(account, readSymbol(tradingSymbol).underlying) > 0;
+  return isCopying ? undefined : `${label} has no multiplier`;
+};
