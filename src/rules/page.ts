@@ -1,7 +1,8 @@
 export { isAnythingOpen, nameArmed } from './armed/countArmed';
+export { endingText, leftOpenText, shiftText } from './armed/endingTexts';
 export { newPrimaryText } from './armed/newPrimary';
 export { endedByPaper, tellWhatPaperEnded, tellWhenLive, toPaperText } from './armed/toPaper';
-export { endingText, leftOpenText, shiftText, useEndingQuestion } from './armed/useEndingQuestion';
+export { useEndingQuestion } from './armed/useEndingQuestion';
 export { scheduledExits, useNoteForNextStart } from './armed/watchedUntil';
 export { isPriceRuleLine } from './descriptions';
 export { gainColour } from './display/gainColour';

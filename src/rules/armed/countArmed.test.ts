@@ -24,9 +24,9 @@ import { changeMtmRecord } from '../mtm/mtmRecords';
 import { ROLLING_OPTIONS, type RollingRule, type TimeBasedEntryRule } from '../records';
 import { calendarRules, churningRules, pairRules, ratioRules, timeBasedEntryRules } from '../ruleLists';
 import { holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
+import { shiftText } from './endingTexts';
 import { newPrimaryText } from './newPrimary';
 import { toPaperText } from './toPaper';
-import { shiftText } from './useEndingQuestion';
 
 const HEAD = { id: 1, tag: 'Head', role: 'primary', copyTradeStatus: 1 } as unknown as BrokerAccount;
 const COPY = { id: 2, copyTradeStatus: 1 } as unknown as BrokerAccount;
@@ -107,6 +107,9 @@ it('says before an account of the family leads, or copies at other strikes, what
   expect([newPrimaryText, shiftText].map((textOf) => textOf(cache, COPY))).toEqual(['', '']);
   hold(1, -65);
   expect(newPrimaryText(cache, COPY)).toMatch(/^Positions are open at Head, and no stop loss/);
+  // What it has closed today counts for a reconcile.
+  hold(2, 0);
+  expect(newPrimaryText(cache, COPY)).toMatch(/^The automatic reconcile will trade Head/);
   hold(2, -130);
   expect(shiftText(cache, COPY)).toContain('no longer find them');
   cache.setQueryData(accountSlTargetKey(2), { sl: -2000, target: 0 });

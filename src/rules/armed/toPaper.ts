@@ -4,7 +4,7 @@ import { noteChange, openLedger } from '../../execution/page';
 import { perPage, setting, userSettingsKey } from '../../model';
 import { keptEndedLive } from '../storedKeys';
 import { isAnythingOpen, nameArmed } from './countArmed';
-import { endingText, underWayText } from './useEndingQuestion';
+import { endingText, underWayText } from './endingTexts';
 
 /** The limits of the family accounts are no part of it: the account service keeps them. */
 const ENDED = ['stopLosses', 'targets', 'mtmLimits', 'atmLimits', 'rules'] as const;

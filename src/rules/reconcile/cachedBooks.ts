@@ -62,17 +62,13 @@ const knownCorrections = (
   return correctionsOf(cache, account, expected, held);
 };
 
-/** The accounts that an automatic pass would trade if this one were the primary. One that holds nothing is left alone. */
+/** The accounts that an automatic pass would trade if this one were the primary. It leaves alone who lists nothing. */
 export const outOfLineWith = (cache: QueryClient, primary: BrokerAccount): BrokerAccount[] =>
-  familyAccounts(cache, primary.id).filter((account) => {
-    if (![account, primary].every((one) => cachedPositions(cache, one)?.some((row) => row.netQuantity)))
-      return false;
-    try {
-      return knownCorrections(cache, account, primary).legs.length > 0;
-    } catch {
-      return true;
-    }
-  });
+  familyAccounts(cache, primary.id).filter(
+    (account) =>
+      [account, primary].every((one) => cachedPositions(cache, one)?.length) &&
+      knownCorrections(cache, account, primary).legs.length > 0,
+  );
 
 /** What is out of line at an account of the family or, for the primary, at each of them. */
 export const outOfLineNow = (
