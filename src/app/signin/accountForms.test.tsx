@@ -68,6 +68,16 @@ it('sends no sign-up that is not whole', async () => {
   expect(deleteMtmDatabase).toHaveBeenCalledOnce();
 });
 
+it('keeps the keyboard in the fields while a password can be looked at', async () => {
+  openAccountPage('/register', <RegisterForm />);
+  screen.getByLabelText('Password*').focus();
+  await userEvent.tab();
+  const next = screen.getByLabelText('Confirm Password*');
+  expect(document.activeElement).toBe(next);
+  await press('Show confirm password');
+  expect(document.activeElement).toBe(next);
+});
+
 /** Opens a screen and fills it in up to the press of its button. */
 const screens = {
   'sign-up': {
