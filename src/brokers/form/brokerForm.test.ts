@@ -82,6 +82,12 @@ it.each<[string, object, boolean]>([
   expect(presentIn([account], again, 'list')).toBe(isSame ? account : undefined);
 });
 
+it('leaves an account that is added again its name and its static IP', () => {
+  const saved = { ...account, tag: 'Double' };
+  const again = handleBrokerServerChange({ brokerId: 'M1' }, 'Multitrade-JainamC');
+  expect(draftOf(again, 'list', saved)).toMatchObject({ tag: 'Double', proxyConfig: account.proxyConfig });
+});
+
 it('gives a server no password or code secret that was typed or saved for another', () => {
   const kotak = { ...account, brokerServer: 'Kotak', password: 'PIN', totp_secret: 'SECRET' };
   const moved = handleBrokerServerChange(loadBrokerIntoForm(kotak), 'Zerodha');

@@ -77,7 +77,7 @@ export const presentIn = (
  * exit may have switched it off, or a rule changed its multiplier.
  */
 export const draftOf = (form: BrokerForm, place: FormPlace, present?: BrokerAccount): AccountDraft => {
-  const { brokerId, hasStaticIp, role, ...typed } = form;
+  const { brokerId, hasStaticIp = Boolean(present?.proxyConfig?.host), role, ...typed } = form;
   const { proxyConfig, ...account }: AccountDraft = {
     ...present,
     ...typed,
@@ -89,6 +89,6 @@ export const draftOf = (form: BrokerForm, place: FormPlace, present?: BrokerAcco
     MarketUrl: withoutSlashes((isMarket(form) ? form.MarketUrl : form.InteractiveUrl) ?? ''),
     InteractiveUrl: withoutSlashes(form.InteractiveUrl ?? ''),
     ...(hasStaticIp && { proxyConfig }),
-    ...(place === 'list' && { tag: form.tag?.trim() || null, multiplier: account.multiplier ?? 1 }),
+    ...(place === 'list' && { tag: account.tag?.trim() || null, multiplier: account.multiplier ?? 1 }),
   };
 };
