@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import type { EndedBy } from '../../execution/page';
 import type { ModifyOrderRequest } from '../../gateway';
 import { accountLabel, type BrokerAccount, BrokersAlias, streamAccountLabel } from '../../model';
@@ -26,6 +27,9 @@ export const refusalNoticeOf = (desk: OrderDesk, text: string) => ({
   ...errorNoticeOf(desk),
   key: `${desk.account.id} ${text}`,
 });
+
+export const tellRefusal = (desk: OrderDesk, text: string): void =>
+  void enqueueSnackbar(text, refusalNoticeOf(desk, text));
 
 /** "BUY 130 NIFTY 18AUG2026 CE 24500" */
 export const orderText = ({

@@ -15,7 +15,7 @@ import {
 } from '../../model';
 import type { CachedBooks } from '../books/cachedBooks';
 import type { BrokerRow } from '../brokerRows';
-import { errorNoticeOf, type OrderDesk, orderText, refusalNoticeOf } from './changes';
+import { errorNoticeOf, type OrderDesk, orderText, tellRefusal } from './changes';
 import { type Fill, type FillCopy, type ReportedOrder, wasTakenBack } from './format';
 import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
 import { after, isExitOrder, owedSince, type Placing, prepareOrder } from './placeReported';
@@ -79,10 +79,8 @@ export class FamilyCopies {
   ): void {
     const { isOwn, isStopLoss } = readOrderTag(order.tag);
     // It is not placed again, and the family gets no copy of it: the user has to know.
-    if (isNews && !isTold && order.state === 'rejected' && isOwn && !isStopLoss) {
-      const text = rejectionText(order);
-      enqueueSnackbar(text, refusalNoticeOf(this.deskNow(), text));
-    }
+    if (isNews && !isTold && order.state === 'rejected' && isOwn && !isStopLoss)
+      tellRefusal(this.deskNow(), rejectionText(order));
     const quantity = isNews && order.state === 'filled' ? order.quantity - this.#namedPartOf(order) : 0;
     // What a stop order waits for is not the market's price.
     const isWaitingStop = order.stopPrice > 0 && order.state !== 'filled';
@@ -329,8 +327,8 @@ export class FamilyCopies {
     const isForeign = isOutside(desk, order.tag);
     // The first part of one that turns a position round closes it, and the others open.
     const isTooLate = isForeign && closable === 0 && quantity === order.quantity;
-    const isLeftOver = (order.stopPrice > 0 || isTooLate) && isOrphan(cache, account.id, order.id);
-    const isExit = isLeftOver || (isForeign ? undefined : isExitOrder(desk, order));
+    if ((order.stopPrice > 0 || isTooLate) && isOrphan(cache, account.id, order.id)) return quantity;
+    const isExit = isForeign ? undefined : isExitOrder(desk, order);
     if (isExit === undefined) return Math.min(closable, quantity);
     return isExit ? quantity : 0;
   }

@@ -33,7 +33,7 @@ import { CachedBooks, type DayBook, type ListedBook, type Refetch } from '../boo
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { isTooFar } from '../stopLossOrder';
-import { errorNoticeOf, type OrderDesk, refusalNoticeOf } from './changes';
+import { errorNoticeOf, type OrderDesk, refusalNoticeOf, tellRefusal } from './changes';
 import { MarketLimitChase } from './chase';
 import { FamilyCopies, isForFamily, isPrimary } from './copies';
 import { decideFollowUp, sellsAgain } from './followUp';
@@ -416,8 +416,7 @@ export class OrderStream {
     const retries = isOver || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
-    if (notice?.telling === 'unthrottled' && !isTold)
-      enqueueSnackbar(notice.text, refusalNoticeOf(this.#desk, notice.text));
+    if (notice?.telling === 'unthrottled' && !isTold) tellRefusal(this.#desk, notice.text);
     else if (notice && !isTold) this.#notify(order, notice.text);
     if (!retry) return;
 

@@ -8,7 +8,7 @@ import {
 } from '../../execution/page';
 import { primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
 import { cancelledBy } from '../orderChanges';
-import { errorNoticeOf, type OrderDesk, refusalNoticeOf } from './changes';
+import { errorNoticeOf, type OrderDesk, tellRefusal } from './changes';
 import type { Fill, ReportedOrder } from './format';
 import { memoryOf } from './memory';
 
@@ -145,8 +145,8 @@ export const prepareOrder = (
   const fail = (failure: unknown) => {
     announced?.withdraw();
     console.error('retrySocketOrder error', failure);
-    const notice = `${side} Order Failed for ${tradingSymbol}, message : ${(failure as Error).message}`;
-    enqueueSnackbar(notice, refusalNoticeOf(desk, notice));
+    const { message } = failure as Error;
+    tellRefusal(desk, `${side} Order Failed for ${tradingSymbol}, message : ${message}`);
   };
   try {
     announced = announceSocketOrder(cache, placed, account, { isThirdPartyOrder: onFamily, ...kind });

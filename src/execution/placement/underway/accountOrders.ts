@@ -80,7 +80,7 @@ export interface AccountOrders {
   lacks?: Lacks;
   /** The options that its broker's last answer lacks, though nobody is known to have closed them. */
   unlisted: ReadonlySet<TradingSymbol>;
-  /** Why its broker has refused the last order that he has refused, by side and option. */
+  /** Why its last order that came to nothing did so, by side and option; empty where nobody has said why. */
   refusals: Map<string, string>;
   book?: OrderBook;
   /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
@@ -242,7 +242,7 @@ export const forgetRefusal = (
   { side, tradingSymbol }: SideOfOption,
 ): void => void ordersOf(cache, accountId).refusals.delete(`${side} ${tradingSymbol}`);
 
-/** Why an account's broker has refused an order, in his words; nothing where he has refused none. */
+/** Why an account's order has come to nothing, in its broker's words, if he has any; nothing where none has. */
 export const refusalOf = (
   cache: QueryClient,
   accountId: number,
