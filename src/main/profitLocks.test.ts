@@ -8,10 +8,11 @@ it('keeps the last day of each account, and begins anew after a broken file', ()
   const home = mkdtempSync(join(tmpdir(), 'pavona-locks-'));
   vi.stubEnv('HOME', home);
   expect(readProfitLocks()).toEqual({});
-  keepProfitLock(1, '2026-08-10');
-  keepProfitLock(2, '2026-08-10');
-  keepProfitLock(1, '2026-08-11');
-  expect(readProfitLocks()).toEqual({ 1: '2026-08-11', 2: '2026-08-10' });
+  const [monday, tuesday] = ['2026-08-10', '2026-08-11'].map((day) => ({ day, low: 0, high: 5100 }));
+  keepProfitLock(1, monday!);
+  keepProfitLock(2, monday!);
+  keepProfitLock(1, tuesday!);
+  expect(readProfitLocks()).toEqual({ 1: tuesday, 2: monday });
 
   vi.spyOn(console, 'error').mockReturnValueOnce();
   writeFileSync(join(home, '.pavona', 'profit-locks.json'), '{"1');

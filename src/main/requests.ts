@@ -85,7 +85,7 @@ const desktopUtils = (platform: Platform) =>
     platform.handle('get-pavona-saved', getCred);
     platform.handle('delete-pavona-saved', (_, email) => deleteCred(email));
     platform.handle('get-profit-locks', readProfitLocks);
-    platform.handle('keep-profit-lock', (_, accountId, day) => keepProfitLock(accountId, day));
+    platform.handle('keep-profit-lock', (_, accountId, range) => keepProfitLock(accountId, range));
     platform.handle('fetchJson', (_, address) => fetchJson(address));
     answer(platform, { keepInstrumentFile, keptInstrumentFile });
   });

@@ -93,6 +93,7 @@ export {
   indexMetricsHistoryKey,
   mtmHistoryKey,
   navInsDataKey,
+  type PositionsStory,
   positionsStoryKey,
   primaryBrokerKey,
   xtsMarketSessionKey,

@@ -40,6 +40,12 @@ export const brokerAccountsKey = cacheKey<{ data: BrokerAccount[] } | null>()('u
 /** The session at the primary account's broker, as the XTS market data reads it. */
 export const xtsMarketSessionKey = cacheKey<XtsMarketSession>()('auth', 'xts', 'token');
 
+export interface PositionsStory {
+  data: PositionsStoryRow[];
+  /** The day on which the broker has listed them while the market was open, '' before that. Missing on paper. */
+  tradingDay?: string;
+}
+
 /** Every reader of positions reads here. The paper-trade account has the id -1. */
 export const positionsStoryKey = (accountId: number) =>
-  cacheKey<{ data: PositionsStoryRow[] }>()('positionsStory', accountId);
+  cacheKey<PositionsStory>()('positionsStory', accountId);

@@ -57,8 +57,13 @@ export { levelRefusal } from './mtm/levelRefusal';
 export { useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
 export { anchorsAt } from './mtm/mtmStopLoss';
-export { lockProfit } from './mtm/profitLocks';
-export { mtmSettingOf, saveLastStep, saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
+export {
+  MTM_LIMITS,
+  mtmSettingOf,
+  saveLastStep,
+  saveWithoutMtmLimits,
+  useSaveMtmLimits,
+} from './mtm/saveMtmLimits';
 export { numberedRows } from './numberedRows';
 export { refreshPositionValues } from './positionValue/computePositionValue';
 export {

@@ -42,6 +42,17 @@ export type StrikeOffsetLabel = string;
  */
 export type MtmQtyCode = string;
 
+/** Between what an account's MTM has stood on a day, in rupees. */
+export interface MtmRange {
+  /** As `utcDay` writes it. */
+  day: string;
+  low: number;
+  high: number;
+}
+
+/** By account. Earlier versions kept only the day on which a stop loss had locked a profit. */
+export type ProfitLocks = Record<string, MtmRange | string>;
+
 /** Stop-loss or target on the MTM of the whole primary account, in rupees. */
 export interface MtmSlTargetRecord {
   value?: string | number | null;
@@ -51,7 +62,7 @@ export interface MtmSlTargetRecord {
   trailing?: boolean;
   slAnchorMtm?: number | null;
   highestMtmSeen?: number | null;
-  /** The day on which the two were set to the MTM of the moment. */
+  /** The trading day on which the two were set to the MTM of the moment. */
   anchoredOn?: string;
   /** Milliseconds since 1970. */
   lastTrailedAt?: number;
@@ -438,8 +449,6 @@ export interface MtmMultiplierRule {
   direction?: 'ABOVE' | 'BELOW';
   initialMtm?: number;
   initialMtmPercentage?: number;
-  /** The day on which the MTM has last stood before the level; kept of levels that an MTM of 0 has passed. */
-  armedOn?: string;
   secondaryBrokerId: TypedNumber;
   secondaryBrokerName: string;
   actionType?: SecondaryBrokerRuleAction;

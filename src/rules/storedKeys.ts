@@ -11,6 +11,7 @@ import type {
   MtmMultiplierRule,
   MultilegRule,
   PairRule,
+  ProfitLocks,
   RatioRule,
   RollingRule,
   RuleDescription,
@@ -23,8 +24,7 @@ import type {
 /** Holds the `MtmSlTargetRecord` as JSON text. */
 export const storedMtmSlTarget = (kind: LimitKind) => encipheredEntry<string>(`MTM_${kind}`);
 
-/** By account, the day on which its MTM last stood above a stop loss of more than 0. */
-export const storedProfitLocks = plainEntry<Record<string, string>>('profitLocks');
+export const storedProfitLocks = plainEntry<ProfitLocks>('profitLocks');
 
 export const storedAtmSlTarget = (kind: LimitKind) => encipheredEntry<AtmSlTargetRecord>(`ATM_${kind}`);
 

@@ -1,4 +1,5 @@
 import type { BrokerMultiplierUpdate } from '../execution/records';
+import type { MtmRange, ProfitLocks } from '../rules/records';
 import type {
   BrokerLoginRedirect,
   BrokerLoginRequest,
@@ -49,9 +50,9 @@ export interface ShellRequests {
   'get-pavona-saved': () => unknown;
   'delete-pavona-saved': (email: string) => boolean;
 
-  /** For each account the day on which its profit was last locked by a stop loss. */
-  'get-profit-locks': () => Record<string, string>;
-  'keep-profit-lock': (accountId: number, day: string) => void;
+  /** What the MTM has been on the last day on which a limit or a rule acted by it. */
+  'get-profit-locks': () => ProfitLocks;
+  'keep-profit-lock': (accountId: number, range: MtmRange) => void;
 
   /** Content of an instrument file. */
   fetchJson: (address: string) => unknown;

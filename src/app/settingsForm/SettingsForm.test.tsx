@@ -218,21 +218,6 @@ describe('a save', () => {
     expect(storedMtmRecord('SL')?.value).toBe('0');
   });
 
-  it.each([
-    ['lets a profit that was typed act at once, though the MTM has fallen below it', '1200', 1],
-    ['leaves a profit that was not changed to the day that has reached it', '1000', 0],
-  ])('%s', async (_, typed, times) => {
-    followClock({ time: new Date('2026-08-12T10:00:00').getTime(), at: 0, rate: 0 });
-    cache.setQueryData(mtmKey(7), { data: 2100 });
-    open({ predefined_mtm_sl: 1000 });
-    await press('RMS', 'tab');
-    await type('MTM Stoploss', typed);
-    cache.setQueryData(mtmKey(7), { data: 900 });
-    await save();
-    const noted = desktop.invoke.mock.calls.filter(([channel]) => channel === 'keep-profit-lock');
-    expect(noted).toEqual(Array(times).fill(['keep-profit-lock', 7, '2026-08-12']));
-  });
-
   it('is refused while anything is wrong, also where no field shows it', async () => {
     open({ limit_price: 60 });
     await press('Save Settings');

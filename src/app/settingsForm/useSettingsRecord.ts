@@ -12,7 +12,7 @@ import { logInfo } from '../../shell/logging/page';
 import { notifyFailure, useBusy, useThemeContext } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
 import { intervalWarning } from './intervalWarning';
-import { applyMtmLimits, seedMtmLimitFromSettings, withZeroLimits } from './mtmLimitEntries';
+import { applyMtmLimits, seedMtmLimitFromSettings, withShownLimits } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
 
 const changesBetween = (before: UserSettings, after: UserSettings): UserSettings =>
@@ -40,7 +40,7 @@ export const useSettingsRecord = () => {
     seedMtmLimitFromSettings(cache, 'SL', record);
     seedMtmLimitFromSettings(cache, 'Target', record);
     const edits = changesBetween(loaded.current, formData);
-    loaded.current = withZeroLimits(cache, record);
+    loaded.current = withShownLimits(cache, record);
     const shown = { ...loaded.current, ...edits };
     setThemeMode(setting(shown, 'theme_mode'));
     setFormData(shown);

@@ -7,7 +7,7 @@ import TextField from '@mui/material/TextField';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useId, useRef, useState } from 'react';
 import { accountLabel, type BrokerAccount } from '../../model';
-import { lockProfit, shiftText, useMtmData } from '../../rules/page';
+import { shiftText, useMtmData } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
 import { CommonDialog, InfoLabel, selectMenuProps, useBusy } from '../../ui/page';
@@ -144,7 +144,6 @@ interface BrokerFieldDialogProps {
 /** One setting of one account. */
 export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }: BrokerFieldDialogProps) => {
   const [values, setValues] = useState(() => prefill(account, action));
-  const cache = useQueryClient();
   const [isBusy, run] = useBusy();
   const mtm = useMtmData(account.id).data?.data ?? 0;
 
@@ -154,9 +153,6 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
     void run(async () => {
       const isSaved = await onSave(change);
       if (isSaved) logChange(account, change);
-      // The MTM stood before it when it was typed, and may have passed it since.
-      if (isSaved && (action === 'SL' || action === 'Target'))
-        lockProfit(cache, account, action, Number(values.value));
       onClose();
       // Sessions and lines are opened with these two.
       if (isSaved && (action === 'Client Code' || action === 'Binary V4')) location.reload();

@@ -7,6 +7,7 @@ import {
   type InstrumentData,
   type InstrumentId,
   InstrumentIntervals,
+  type PositionsStory,
   type PositionsStoryRow,
   positionsStoryKey,
   setting,
@@ -22,10 +23,6 @@ import { forgetEnded } from './endedPositions';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 
-interface Story {
-  data: PositionsStoryRow[];
-}
-
 /** The story of one account, from what the cache holds of its positions; of a paper account from its orders. */
 export const constructPositionsStory = async (
   cache: QueryClient,
@@ -33,12 +30,13 @@ export const constructPositionsStory = async (
   account: BrokerAccount,
   primary: BrokerAccount,
   setCustomStrikePriceMapper?: InstrumentStore['setCustomStrikePriceMapper'],
-): Promise<Story> => {
+): Promise<PositionsStory> => {
   const instruments = await getInstrumentData();
   const settings = cache.getQueryData(userSettingsKey);
   const isPaper = Boolean(account.isPaperTrade) || account.brokerName === BrokersAlias.PAPERTRADE;
   const brokerName = isPaper ? BrokersAlias.PAPERTRADE : account.brokerName;
-  const answer = cache.getQueryData(isPaper ? orderBookKey(account.id) : positionsKey(account.id));
+  const listed = isPaper ? undefined : cache.getQueryData(positionsKey(account.id));
+  const answer = isPaper ? cache.getQueryData(orderBookKey(account.id)) : listed;
   const { rows, unreadable } = buildStory(brokerName, answer?.data, {
     instruments,
     feedBroker: primary.brokerName,
@@ -51,7 +49,8 @@ export const constructPositionsStory = async (
   if (account.id !== primary.id) setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
   // A paper position may only pass for ended, and still need its levels.
   else if (!isPaper || arePaperOrdersAnswered()) forgetEnded(cache, account.id, rows);
-  return withKnownRows({ data: rows }, cache.getQueryData(positionsStoryKey(account.id)));
+  const story = { data: rows, ...(listed?.list && { tradingDay: listed.tradingDay ?? '' }) };
+  return withKnownRows(story, cache.getQueryData(positionsStoryKey(account.id)));
 };
 
 /**
@@ -93,13 +92,13 @@ export const buildStory = (
 };
 
 /** Whoever shows a story or a row of it is drawn again only once that has changed. */
-const withKnownRows = (story: Story, last: Story = { data: [] }): Story => {
+const withKnownRows = (story: PositionsStory, last: PositionsStory = { data: [] }): PositionsStory => {
   const known = last.data;
   const data = story.data.map((row, place) =>
     replaceEqualDeep(known[place], row) === known[place] ? known[place]! : row,
   );
   const isSame = data.length === known.length && data.every((row, place) => row === known[place]);
-  return isSame ? last : { data };
+  return isSame && story.tradingDay === last.tradingDay ? last : { ...story, data };
 };
 
 type FinishedRows = WeakMap<BrokerRow, PositionsStoryRow[]>;

@@ -3,8 +3,8 @@ import { accountSlTargetKey, mtmKey, shiftedSymbol } from '../../execution';
 import { isMarketOpen } from '../../marketdata/page';
 import { type BrokerAccount, setting, userSettingsKey } from '../../model';
 import { mtmSlTargetKey } from '../keys';
-import { mayAct } from '../mtm/profitLocks';
 import { reachedLimit } from '../mtm/reachedLimit';
+import { primaryLevels, waitingLimits } from '../mtm/waitingLimits';
 import { outOfLineWith } from '../reconcile/cachedBooks';
 import { familyAccounts, isTradingOnPaper } from '../reconcile/family';
 import type { LimitKind } from '../records';
@@ -16,10 +16,9 @@ const MOST_SENTENCES = 2;
 
 /** Whether an MTM limit of the primary would act on this account at once. */
 const isPastLimit = (cache: QueryClient, account: BrokerAccount): boolean => {
-  const inForce = (kind: LimitKind) => {
-    const record = cache.getQueryData(mtmSlTargetKey(kind));
-    return mayAct(cache, account, kind, Number(record?.value)) ? record : undefined;
-  };
+  const waiting = waitingLimits(cache, account, primaryLevels(cache));
+  const inForce = (kind: LimitKind) =>
+    waiting.includes(kind) ? undefined : cache.getQueryData(mtmSlTargetKey(kind));
   const mtm = cache.getQueryData(mtmKey(account.id))?.data ?? 0;
   return isMarketOpen() && reachedLimit(mtm, inForce('SL'), inForce('Target')) !== undefined;
 };

@@ -5,7 +5,7 @@ import { isMarketOpen } from '../../marketdata/page';
 import { type BrokerAccount, now, primaryBrokerKey } from '../../model';
 import { logWarn } from '../../shell/logging/page';
 import { useAfterMtmRefresh } from '../mtm/mtmHooks';
-import { actsToday } from '../mtm/profitLocks';
+import { nameWaitingLimits } from '../mtm/waitingLimits';
 import { familyAccounts, isTradingOnPaper, tellAbout } from '../reconcile/family';
 import { useSafeExit } from '../reconcile/useSafeExit';
 import type { LimitKind, SafeExitWishes } from '../records';
@@ -24,11 +24,15 @@ const checkAccount = (cache: QueryClient, account: BrokerAccount, executeSafeExi
   const { id, interactiveUserId: user } = account;
   const mtmValue = cache.getQueryData(mtmKey(id))?.data ?? 0;
   const sltarget = cache.getQueryData(accountSlTargetKey(id)) ?? {};
-  const inForce = (kind: LimitKind, level: AccountSlTarget['sl']) =>
-    actsToday(cache, account, kind, Number(level), mtmValue) ? level : null;
+  if (!mtmValue) return;
+  const { sl, target } = sltarget;
+  const waiting = nameWaitingLimits(cache, account, {
+    SL: Number(sl) || undefined,
+    Target: Number(target) || undefined,
+  });
   const hit = limitHit(mtmValue, {
-    sl: inForce('SL', sltarget.sl),
-    target: inForce('Target', sltarget.target),
+    sl: waiting.includes('SL') ? null : sl,
+    target: waiting.includes('Target') ? null : target,
   });
   if (!hit || isStopped(cache, id)) return;
 

@@ -3,11 +3,13 @@ import { enqueueSnackbar } from 'notistack';
 import { useEffect } from 'react';
 import { mtmKey } from '../../execution';
 import { accountsToLogIn, useBrokerCredential } from '../../execution/page';
+import { isMarketOpen } from '../../marketdata/page';
 import { type BrokerAccount, now, perPage, primaryBrokerKey, takesPart } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
 import { useAfterMtmRefresh } from '../mtm/mtmHooks';
+import { actsToday, nameWaiting } from '../mtm/mtmOfToday';
 import { accountById, accountsOf, isTradingOnPaper } from '../reconcile/family';
 import {
   clearMtmMultiplierRules,
@@ -27,7 +29,6 @@ import {
 } from '../reconcile/saveAccount';
 import { useSafeExit } from '../reconcile/useSafeExit';
 import type { MtmMultiplierRule, SafeExitWishes } from '../records';
-import { followSides, waitsForItsSide } from './mtmRuleSides';
 
 interface RulePage {
   cache: QueryClient;
@@ -122,15 +123,24 @@ const fire = async (page: RulePage, rule: MtmMultiplierRule, mtm: number, { curr
   });
 };
 
+const waitingText = (rule: MtmMultiplierRule): string => {
+  const side = rule.direction === 'ABOVE' ? 'below' : 'above';
+  const level = `the level ${reachOf(rule, 0)?.target} of the MTM rule for ${rule.secondaryBrokerName}`;
+  return `Today's MTM has not been ${side} ${level}. The rule acts once it has.`;
+};
+
 /** The list is read anew after each action: the next pass, or the user, may have changed it meanwhile. */
 export const runMtmMultiplierRules = async (page: RulePage): Promise<void> => {
   const { cache } = page;
   const primaryId = cache.getQueryData(primaryBrokerKey)?.id;
-  // An MTM of 0 is an unknown one.
-  const mtm = primaryId ? Number(cache.getQueryData(mtmKey(primaryId))?.data) : 0;
-  if (mtm) followSides(cache, mtm);
-  while (mtm && !isTradingOnPaper(cache) && accountsOf(cache).length > 1) {
-    const rule = mtmMultiplierRules(cache).find((listed) => reachOf(listed, mtm) && !waitsForItsSide(listed));
+  // An MTM of 0 is an unknown one, and before the opening it is that of the day before.
+  const mtm = primaryId && isMarketOpen() ? Number(cache.getQueryData(mtmKey(primaryId))?.data) : 0;
+  if (!primaryId || !mtm) return;
+  const isWaiting = (rule: MtmMultiplierRule) =>
+    !actsToday(cache, primaryId, (value) => reachOf(rule, value) !== undefined);
+  nameWaiting(cache, 'MTM rules', mtmMultiplierRules(cache).filter(isWaiting).map(waitingText));
+  while (!isTradingOnPaper(cache) && accountsOf(cache).length > 1) {
+    const rule = mtmMultiplierRules(cache).find((listed) => reachOf(listed, mtm) && !isWaiting(listed));
     if (!rule) return;
     removeMtmMultiplierRule(cache, rule);
     await fire(page, rule, mtm, reachOf(rule, mtm)!);

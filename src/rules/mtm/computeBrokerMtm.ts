@@ -8,37 +8,48 @@ import {
   brokerAccountsKey,
   mtmHistoryKey,
   now,
+  type PositionsStory,
   type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
   tradingHours,
   utcDay,
 } from '../../model';
-import { positionsKey } from '../../orderupdates/keys';
+import { noteMtm } from './mtmOfToday';
 
 /** What an open position has brought at this price, with what was closed of it before. */
 export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>
   (price - row.avgBuyPrice) * row.closedBuyQuantity + (row.avgSellPrice - price) * row.closedSellQuantity;
 
-/** So long after the opening a broker has time to answer. */
-const OPENING_MS = 15_000;
+/** So long after the opening the MTM waits for the broker's list of the day. */
+const PATIENCE_MS = 3000;
 
-/** Until he has, the MTM holds what the day before has brought, and would pass today's limits. On paper there is no such list. */
-const isOfDayBefore = (cache: QueryClient, accountId: number): boolean => {
-  if (tradingHours() !== 'within' || tradingHours(now() - OPENING_MS) !== 'before') return false;
-  const { list, tradingDay } = cache.getQueryData(positionsKey(accountId)) ?? {};
-  return list !== undefined && tradingDay !== utcDay();
-};
+/** Whether these are still the positions that the broker has listed before the opening. */
+const isOfDayBefore = ({ tradingDay = utcDay() }: PositionsStory): boolean =>
+  tradingHours() === 'within' && tradingDay !== utcDay();
+
+/** What the day before has left open: what it has brought counts no more, and would pass the limits of today. */
+const carriedIn = (rows: PositionsStoryRow[]): PositionsStoryRow[] =>
+  rows
+    .filter(({ netQuantity }) => netQuantity !== 0)
+    .map((row) => ({
+      ...row,
+      closedBuyQuantity: Math.max(row.netQuantity, 0),
+      closedSellQuantity: Math.max(-row.netQuantity, 0),
+    }));
 
 /**
- * The account's MTM in rupees: 0 while an open position has no price, and while it may be that of the day before. Keeps the
- * figure of each position, too.
+ * The account's MTM of the day in rupees: 0 while an open position has no price, and at the opening until the broker has
+ * answered. Keeps the figure of each position, too.
  */
 export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): { data: number } => {
+  const story = cache.getQueryData(positionsStoryKey(id)) ?? { data: [] };
+  const isOld = isOfDayBefore(story);
+  if (isOld && tradingHours(now() - PATIENCE_MS) === 'before') return { data: 0 };
   const ofAccount = positionFiguresOf(id);
   let mtm = 0;
   let isPriced = true;
-  for (const row of cache.getQueryData(positionsStoryKey(id))?.data ?? []) {
+  for (const row of isOld ? carriedIn(story.data) : story.data) {
     if (row.netQuantity === 0) {
       mtm += row.realizedMtm || 0;
       continue;
@@ -53,8 +64,9 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
       ofAccount.write(cache, row.tradingSymbol, figure);
     mtm += figure;
   }
-  if (!isPriced || isOfDayBefore(cache, id)) return { data: 0 };
+  if (!isPriced) return { data: 0 };
   if (mtm !== 0) recordMtm(cache, id, mtm);
+  noteMtm(cache, id, mtm);
   return { data: mtm };
 };
 

@@ -15,13 +15,12 @@ import {
   primaryBrokerKey,
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
-import { positionsKey } from '../../orderupdates/keys';
 import { mtmSlTargetKey } from '../keys';
 import type { LimitKind } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';
 import { positionOf } from '../testing/positions';
 import { computeBrokerMtm, refreshMtm } from './computeBrokerMtm';
-import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
+import { anchorsAt, updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
 
 const CALL = 'NIFTY 29DEC2026 CE 24000';
 const PUT = 'NIFTY 29DEC2026 PE 23500';
@@ -60,17 +59,20 @@ test('an MTM counts what is open at market prices and what is closed at its own'
   expect(points()).toEqual([119.5]);
 });
 
-test('what the day before has brought counts no more at the opening, where the broker has not answered yet', () => {
-  cache.setQueryData(positionsStoryKey(1), { data: [positionOf(PUT, 0, { realizedMtm: -5000 })] });
-  const mtmAt = (time: string, tradingDay?: string) => {
+test('what the day before has brought counts no more from the opening on, and what it has left open soon does', () => {
+  const closed = positionOf(PUT, 0, { realizedMtm: -5000 });
+  const reduced = { closedBuyQuantity: 130, closedSellQuantity: 65, avgBuyPrice: 100, avgSellPrice: 60 };
+  const data = [closed, positionOf(CALL, 65, reduced)];
+  cache.setQueryData(quoteKey(24_000), 90);
+  const mtmAt = (time: string, tradingDay = '') => {
     vi.setSystemTime(new Date(`${DAY}T${time}`));
-    cache.setQueryData(positionsKey(1), { data: [], list: 'all', tradingDay });
+    cache.setQueryData(positionsStoryKey(1), { data, tradingDay });
     return mtmOf();
   };
-  expect(mtmAt('09:14:59')).toBe(-5000);
+  expect(mtmAt('09:14:59')).toBe(-5000 - 30 * 65 - 10 * 130);
   expect(mtmAt('09:15:00', '2026-08-07')).toBe(0);
-  expect(mtmAt('09:15:01', DAY)).toBe(-5000);
-  expect(mtmAt('09:15:15')).toBe(-5000);
+  expect(mtmAt('09:15:03', '2026-08-07')).toBe(-10 * 65);
+  expect(mtmAt('09:15:01', DAY)).toBe(-5000 - 30 * 65 - 10 * 130);
 });
 
 test('the history takes one changed value a second', () => {
@@ -106,6 +108,7 @@ test('on paper only the paper account counts', () => {
 });
 
 test('a trailing MTM stop loss rises with new highs, in whole steps', () => {
+  vi.setSystemTime(new Date(`${DAY}T10:00:00`));
   const settings = { trail_mtm_start_point: 1000, trail_mtm_amount: '500' };
   const record = () => cache.getQueryData(mtmSlTargetKey('SL'));
   const trail = (...values: number[]) =>
@@ -122,9 +125,15 @@ test('a trailing MTM stop loss rises with new highs, in whole steps', () => {
   expect(record()?.lastTrailedAt).toBe(Date.now());
 
   // The high of an earlier day holds it back no more, and the way back from a loss is no gain.
-  vi.setSystemTime(new Date(`${DAY}T10:00:00`));
   cache.setQueryData(mtmSlTargetKey('SL'), (held) => ({ ...held, anchoredOn: '2026-08-07' }));
   expect(trail(-3000, 100, 1100)).toEqual([null, null, '-3500.00']);
+
+  // Nor does what the page still shows of it before the opening.
+  vi.setSystemTime(new Date(`${DAY}T08:30:00`));
+  const anchors = anchorsAt(9000);
+  vi.setSystemTime(new Date(`${DAY}T10:00:00`));
+  cache.setQueryData(mtmSlTargetKey('SL'), { value: '-5000', trailing: true, ...anchors });
+  expect(trail(100, 1100)).toEqual([null, '-4500.00']);
 });
 
 test('the settings give a level once, and what the page has stored goes before them', () => {

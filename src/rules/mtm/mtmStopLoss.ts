@@ -1,10 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { isMarketOpen } from '../../marketdata/page';
 import { isValidValue, now, setting, type UserSettings, utcDay } from '../../model';
 import { mtmSlTargetKey } from '../keys';
 import type { LimitKind, MtmSlTargetRecord } from '../records';
 import { wholeSteps } from '../trailingSteps';
 import { changeMtmRecord, storedMtmRecord } from './mtmRecords';
-import { hasDayBegun } from './profitLocks';
 
 /**
  * Sets the MTM stop loss or target to the level of the user's settings, unless it has been set before. Storage is
@@ -32,12 +32,9 @@ export const updateMTMPredefine = (
 export const anchorsAt = (mtm: number) => ({
   slAnchorMtm: mtm,
   highestMtmSeen: mtm,
-  anchoredOn: utcDay(),
+  // Before the opening the MTM may be that of the day before.
+  anchoredOn: isMarketOpen() ? utcDay() : undefined,
 });
-
-/** The MTM begins anew every day. Below the high of the day before, the stop loss would follow no gain of today. */
-const isOfEarlierDay = ({ anchoredOn = utcDay() }: MtmSlTargetRecord): boolean =>
-  anchoredOn !== utcDay() && hasDayBegun();
 
 /**
  * What a new MTM changes in a trailing stop loss: for each whole step that a new high lies above the anchor, the
@@ -50,8 +47,9 @@ const trailMtmStopLoss = (
   settings: UserSettings,
 ): MtmSlTargetRecord | undefined => {
   if (!record.highestMtmSeen && !record.slAnchorMtm) return anchorsAt(mtm);
-  // What the opening has cost and the morning brings back is no gain: it would close everything at the next dip.
-  if (isOfEarlierDay(record)) return mtm > 0 ? anchorsAt(mtm) : undefined;
+  // The MTM begins anew every day: below the high of an earlier one the stop loss would follow no gain. What the opening has
+  // cost and the morning brings back is none, and would close everything at the next dip.
+  if (record.anchoredOn !== utcDay()) return mtm > 0 ? anchorsAt(mtm) : undefined;
   const high = record.highestMtmSeen ?? mtm;
   if (mtm <= high) return undefined;
 

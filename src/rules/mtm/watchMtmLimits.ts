@@ -10,9 +10,9 @@ import { mtmSlTargetKey } from '../keys';
 import type { LimitKind } from '../records';
 import { useAfterMtmRefresh, useMtmData } from './mtmHooks';
 import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
-import { actsToday, lockProfit } from './profitLocks';
 import { type ReachedLimit, reachedLimit } from './reachedLimit';
 import { MTM_LIMITS, noteEnding, saveStepLater, useSaveMtmLimits } from './saveMtmLimits';
+import { nameWaitingLimits, primaryLevels } from './waitingLimits';
 
 const recordOf = (cache: QueryClient, kind: LimitKind) => cache.getQueryData(mtmSlTargetKey(kind));
 
@@ -61,18 +61,19 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
 
   const trail = (stopLoss: number, mtm: number, settings: UserSettings) => {
     const moved = updateMtmTrailingStopLoss(cache, stopLoss, mtm, settings);
-    if (moved) lockProfit(cache, primary, 'SL', Number(moved));
     if (moved) saveStepLater(cache, save);
   };
 
   const testLimits = (settings: UserSettings) => {
     const mtm = cache.getQueryData(mtmKey(primary.id))?.data ?? 0;
-    const inForce = (kind: LimitKind, record = recordOf(cache, kind)) =>
-      actsToday(cache, primary, kind, Number(record?.value), mtm) ? record : undefined;
+    // An MTM of 0 is one that is not known.
+    if (mtm === 0) return;
+    const waiting = nameWaitingLimits(cache, primary, primaryLevels(cache));
+    const inForce = (kind: LimitKind) => (waiting.includes(kind) ? undefined : recordOf(cache, kind));
     const sl = isMtmActing(cache, 'SL') ? undefined : inForce('SL');
     const reached = reachedLimit(mtm, sl, inForce('Target'));
     if (!reached) {
-      if (mtm !== 0 && sl?.trailing && isValidValue(sl.value)) trail(Number(sl.value), mtm, settings);
+      if (sl?.trailing && isValidValue(sl.value)) trail(Number(sl.value), mtm, settings);
     } else if (!isMtmActing(cache, reached.kind)) carryOut(reached, mtm);
   };
 

@@ -28,6 +28,7 @@ import { clearAllLocalStorageData } from '../../model/page';
 import { memoryOf } from '../../orderupdates/duties/memory';
 import { checkAccountLimits, useBrokerMtmSlTargetExit } from '../engines/accountLimits';
 import { runMtmMultiplierRules, useMtmMultiplierRuleRunner } from '../engines/mtmMultiplierRunner';
+import { noteMtm } from '../mtm/mtmOfToday';
 import type { MtmMultiplierRule } from '../records';
 import {
   notices as allNotices,
@@ -797,6 +798,7 @@ describe('MTM rules', () => {
     } as MtmMultiplierRule);
   const runAt = (mtm: number) => {
     page.cache.setQueryData(mtmKey(1), { data: mtm });
+    noteMtm(page.cache, 1, mtm);
     return runMtmMultiplierRules({ cache: page.cache, ...page.hands });
   };
 
@@ -810,7 +812,7 @@ describe('MTM rules', () => {
     });
     add(900, { secondaryMultiplier: 3 });
     add(200, { secondaryBrokerId: 7, secondaryMultiplier: 3 });
-    await runAt(0);
+    for (const mtm of [-200, 0]) await runAt(mtm);
     expect(notices()).toEqual([]);
     await Promise.all([runAt(200), runAt(200)]);
     expect(notices().toSorted()).toEqual([

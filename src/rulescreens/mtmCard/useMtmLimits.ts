@@ -7,7 +7,6 @@ import {
   changeMtmRecord,
   clearMtmLimit,
   levelRefusal,
-  lockProfit,
   mtmSettingOf,
   useSaveMtmLimits,
 } from '../../rules/page';
@@ -39,7 +38,6 @@ export const useMtmLimits = (accountId: number) => {
     if (!(await save({ [mtmSettingOf[kind]]: level }, kind))) return 'failed';
     const anchors = kind === 'SL' ? anchorsAt(mtm) : {};
     changeMtmRecord(cache, kind, { value: String(level), isManual: true, ...anchors });
-    lockProfit(cache, { id: accountId }, kind, level);
     return 'saved';
   };
 

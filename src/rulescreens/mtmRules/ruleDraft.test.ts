@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { type BrokerAccount, utcDay } from '../../model';
+import type { BrokerAccount } from '../../model';
 import type { MtmMultiplierRule } from '../../rules';
 import {
   cloneOf,
@@ -38,9 +38,8 @@ it.each<[reach: string, Fields, mtm: number, fault: string | undefined]>([
   expect(validateMultiplierRule(rowOf(reach, fields), [], mtm)).toBe(fault),
 );
 
-it('fixes the direction when the rule is stored, and the day from which it counts', () => {
-  expect(ruleToStore(rowOf('2', { armedOn: '2026-08-07' }), 12)).toMatchObject({
-    armedOn: utcDay(),
+it('fixes the direction when the rule is stored', () => {
+  expect(ruleToStore(rowOf('2'), 12)).toMatchObject({
     direction: 'ABOVE',
     targetMtm: 16,
     reachValue: 2,

@@ -1,4 +1,4 @@
-import { type BrokerAccount, indianCurrencyFormatter, utcDay } from '../../model';
+import { type BrokerAccount, indianCurrencyFormatter } from '../../model';
 import type { MtmMultiplierRule } from '../../rules';
 import { percentOf, signedPercent, signedRupees, toOptionalNumber } from '../../rules/page';
 
@@ -138,8 +138,6 @@ export const ruleToStore = ({ isMultiplierTyped: _, ...row }: MtmRuleDraft, mtm:
     direction: level > (isRupees ? mtm : percent) ? 'ABOVE' : 'BELOW',
     initialMtm: mtm,
     initialMtmPercentage: Number(percent.toFixed(2)),
-    // Also where it is the clone of an earlier day's.
-    armedOn: utcDay(),
     secondaryMultiplier: row.actionType === 'EXIT_ALL' ? '' : row.secondaryMultiplier,
     niftyMultiplier: row.customNifty ? (toOptionalNumber(row.niftyMultiplier) ?? null) : null,
     sensexMultiplier: row.customSensex ? (toOptionalNumber(row.sensexMultiplier) ?? null) : null,

@@ -15,6 +15,7 @@ import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
 import { freshRow } from '../../../rulescreens/rolling/rollingRows';
 import { buildPositionGridRows } from '../../../trading/positions/positionRows';
 import { mtmSlTargetKey } from '../../keys';
+import { noteMtm } from '../../mtm/mtmOfToday';
 import * as rules from '../../page';
 import { AUTO_DELTA_METHODS } from '../../records';
 import { scheduleExit } from '../scheduleExit';
@@ -280,7 +281,7 @@ export const endings: Deeds = {
   },
   'timed exit': ({ timedExit }) => void timedExit({ exitQty: 1, logContext: {} }),
   'MTM stop': async ({ cache, accountId, timedExit }) => {
-    rules.lockProfit(cache, { id: accountId }, 'SL', 9_000_000);
+    noteMtm(cache, accountId, 9_000_001);
     rules.changeMtmRecord(cache, 'SL', { value: '9000000', qty: '1', isManual: true });
     const isSpent = () => !cache.getQueryData(mtmSlTargetKey('SL'))?.value;
     await pass(2500, isSpent);

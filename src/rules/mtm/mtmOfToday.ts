@@ -1,0 +1,108 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
+import { isMarketOpen } from '../../marketdata/page';
+import { perPage, utcDay } from '../../model';
+import { getStoredValue, setLocalStorageData } from '../../model/page';
+import { ipcBridge } from '../../shell/bridge/page';
+import type { MtmRange, ProfitLocks } from '../records';
+import { storedProfitLocks } from '../storedKeys';
+
+/*
+ * The MTM begins anew every day, at 0. A level that keeps a profit, or that lies on the way back from a loss, is passed by then
+ * and would act with the first trade of the morning. So each acts only once the MTM of today has stood before it.
+ */
+
+interface Ranges {
+  today: Map<number, MtmRange>;
+  /** What the next page will know of them. */
+  kept: Map<number, MtmRange>;
+  isLoaded: boolean;
+}
+
+const rangeOf = (ranges: Map<number, MtmRange>, accountId: number): MtmRange => {
+  const day = utcDay();
+  const range = ranges.get(accountId);
+  return range?.day === day ? range : { day, low: 0, high: 0 };
+};
+
+const widen = (ranges: Map<number, MtmRange>, accountId: number, ...values: number[]): void => {
+  const { day, low, high } = rangeOf(ranges, accountId);
+  ranges.set(accountId, { day, low: Math.min(low, ...values), high: Math.max(high, ...values) });
+};
+
+/** Earlier versions kept the day alone, for an account whose stop loss locked a profit then. */
+const readLock = (lock: ProfitLocks[string]): MtmRange =>
+  typeof lock === 'string' ? { day: lock, low: 0, high: Number.MAX_VALUE } : lock;
+
+/** The main process keeps them for the desktop program, whose page storage ends with the run. */
+const load = async (ranges: Ranges): Promise<void> => {
+  const bridge = ipcBridge();
+  const locks: ProfitLocks | null = bridge
+    ? await bridge.invoke('get-profit-locks').catch(() => ({}))
+    : getStoredValue(storedProfitLocks);
+  for (const [id, lock] of Object.entries(locks ?? {})) {
+    const { day, low, high } = readLock(lock);
+    if (day !== utcDay()) continue;
+    widen(ranges.today, Number(id), low, high);
+    widen(ranges.kept, Number(id), low, high);
+  }
+  ranges.isLoaded = true;
+};
+
+const rangesOn = perPage(() => {
+  const ranges: Ranges = { today: new Map(), kept: new Map(), isLoaded: false };
+  void load(ranges);
+  return ranges;
+});
+
+const keep = ({ today, kept }: Ranges, accountId: number): void => {
+  const range = rangeOf(today, accountId);
+  kept.set(accountId, range);
+  const bridge = ipcBridge();
+  if (bridge) void bridge.invoke('keep-profit-lock', accountId, range);
+  else setLocalStorageData(storedProfitLocks, Object.fromEntries(kept));
+};
+
+/** Notes where the MTM of an account stands now. Before the opening it is that of the day before. */
+export const noteMtm = (cache: QueryClient, accountId: number, mtm: number): void => {
+  if (isMarketOpen()) widen(rangesOn(cache).today, accountId, mtm);
+};
+
+/** Whether a level on the MTM of an account acts today: it does once the MTM has stood where it does not reach it. */
+export const actsToday = (
+  cache: QueryClient,
+  accountId: number,
+  isReached: (mtm: number) => boolean,
+): boolean => {
+  const ranges = rangesOn(cache);
+  const hasStoodBefore = ({ low, high }: MtmRange) => !isReached(low) || !isReached(high);
+  const acts = hasStoodBefore(rangeOf(ranges.today, accountId));
+  // The MTM makes new highs every second: one is written down when a level acts by it.
+  if (acts && !hasStoodBefore(rangeOf(ranges.kept, accountId))) keep(ranges, accountId);
+  return acts;
+};
+
+/** By who tells of them, the notices of levels that do not act yet. */
+const noticesOn = perPage(() => new Map<string, Map<string, SnackbarKey>>());
+
+/** Names the levels that do not act yet, for as long as they wait. `teller` has named those that it names no more. */
+export const nameWaiting = (
+  cache: QueryClient,
+  teller: string,
+  texts: readonly string[],
+  brokerId?: string,
+): void => {
+  // After a reload the page learns only now what the MTM has been.
+  if (!rangesOn(cache).isLoaded) return;
+  const notices = noticesOn(cache);
+  const shown = notices.get(teller) ?? new Map<string, SnackbarKey>();
+  notices.set(teller, shown);
+  for (const [text, notice] of shown) {
+    if (texts.includes(text)) continue;
+    closeSnackbar(notice);
+    shown.delete(text);
+  }
+  for (const text of texts)
+    if (!shown.has(text))
+      shown.set(text, enqueueSnackbar(text, { variant: 'warning', brokerId, persist: true }));
+};
