@@ -38,6 +38,10 @@ const uses = {
   'slow refusals': 493,
   'own ways': 5426,
   'cut short': 5625,
+  mornings: 210,
+  standing: 211,
+  presses: 220,
+  'presses of a day': 221,
   breaks: 90,
   'wider breaks': 94,
 };

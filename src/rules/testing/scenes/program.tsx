@@ -4,9 +4,11 @@ import { forgetUser } from '../../../app/frame/startupLoad';
 import { mtmKey } from '../../../execution';
 import { stopNaming, useCustomBuy } from '../../../execution/page';
 import { atmValuesKey, feedIndexIds } from '../../../marketdata';
-import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
+import { brokerAccountsKey, now, type OptionType, positionsStoryKey, primaryBrokerKey } from '../../../model';
 import { initialPriceRule } from '../../../model/page';
 import { cancelOrder, clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
+import { useMtmLimits } from '../../../rulescreens/mtmCard/useMtmLimits';
+import { initialMtmMultiplierRule, ruleToStore, withReach } from '../../../rulescreens/mtmRules/ruleDraft';
 import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
 import type { ShiftDirection } from '../../../trading/positions/positionLegs';
 import { buildPositionGridRows } from '../../../trading/positions/positionRows';
@@ -18,17 +20,21 @@ import { changeBandRules } from '../../engines/rolling/ruleLists';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
 import {
+  addMtmMultiplierRule,
   addPriceRule,
+  changeAtmLevel,
   changeMtmRecord,
   clearMtmLimit,
   pairRules,
   placePairEntryOrders,
+  timeBasedEntryRules,
   useExitShare,
   useManualReconcile,
 } from '../../page';
 import type { Address } from '../lives/addresses';
 import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
+import { exitPositions, PositionRow, pressCell, pressKey, showAccount } from '../presses/grid';
 import { pairRuleOf } from '../steppingRules';
 
 export { FamilyActions, Home } from '../lives/program';
@@ -40,6 +46,7 @@ const useTrades = () => ({
   exitShare: useExitShare(),
   legsPage: useLegsPage(),
   reconcile: useManualReconcile().reconcile,
+  limits: useMtmLimits(hands.accountId),
 });
 const trades = {} as ReturnType<typeof useTrades>;
 
@@ -53,6 +60,7 @@ export const Dashboard = () => (
     <LivesDashboard />
     <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
     <TimeBasedExitAll />
+    <PositionRow />
     <Trades />
   </>
 );
@@ -117,6 +125,7 @@ export const open = (address?: Address) => ({
     const accounts = hands.cache.getQueryData(brokerAccountsKey)!.data;
     void hands.safeExit(accounts.find((each) => each.id === id)!);
   },
+  ...{ showAccount, pressKey, pressCell, exitPositions },
   sell: (symbol: string, units: number) => tradeInChain('sell', symbol, units),
   buy: (symbol: string, units: number) => tradeInChain('buy', symbol, units),
   /** Closes what is sold, or a part of it. */
@@ -162,8 +171,30 @@ export const open = (address?: Address) => ({
   addStraddleRule: (strike: number, width: number) => {
     const bounds = { upperBound: strike + width, lowerBound: strike - width, isSynth: false };
     const rule = { ...bounds, strike: `${strike}-NIFTY`, nextInterval: width, shiftingPoints: 50 };
-    changeBandRules(hands.cache, 'Straddle', feedIndexIds('xts').NIFTY!, () => [rule]);
+    const { brokerName } = hands.cache.getQueryData(primaryBrokerKey)!;
+    changeBandRules(hands.cache, 'Straddle', feedIndexIds(brokerName).NIFTY!, () => [rule]);
   },
+  /** In the fields of the MTM card. */
+  setMtmLevel: (kind: 'SL' | 'Target', value: number) => trades.limits.saveLevel(kind, String(value)),
+  trailMtm: () => trades.limits.toggleTrailing(),
+  /** A rule by which the MTM of the primary exits a family account. */
+  addMtmExit: (id: number, level: number) => {
+    const { data = 0 } = hands.cache.getQueryData(mtmKey(hands.accountId)) ?? {};
+    const rule = { ...initialMtmMultiplierRule, reachType: 'MTM', actionType: 'EXIT_ALL' } as const;
+    const account = { secondaryBrokerId: id, secondaryBrokerName: `FAMILY${id - 1}` };
+    addMtmMultiplierRule(hands.cache, ruleToStore(withReach({ ...rule, ...account }, String(level)), data));
+  },
+  /** On what both options at the money cost. Answers the level. */
+  setAtmLimit: (kind: 'SL' | 'Target', away: number) => {
+    const value = Math.round(hands.atmPremium() + away);
+    changeAtmLevel(hands.cache, kind, { value: String(value), qty: 'E 1' });
+    return value;
+  },
+  sellAt: (time: string, units: number) =>
+    timeBasedEntryRules.add(hands.cache, {
+      ...{ id: '1', strikeType: '1', orderSide: 'SELL', ceStrike: 'ATM', peStrike: 'ATM' },
+      ...{ qty: units, time, addedAt: now() },
+    }),
   reconcile: () => trades.reconcile(),
   exitAll: () => fireEvent.click(screen.getByText('Exit')),
   exitShare: (exitQty: number) => void trades.exitShare({ exitQty, logContext: {} }),

@@ -1,0 +1,24 @@
+// @vitest-environment jsdom
+// What each account holds after a press of the trader's, whichever account he looks at, drawn from its seed and judged by the
+// brokers' books. SEEDS=1-100 or SEEDS=7,19 chooses them; DIARIES names a folder that gets the diary of all.
+import { expect, vi } from 'vitest';
+import { prepareDays } from './testing/days/page';
+import { chosenSeeds } from './testing/days/seeds';
+import { pressButtons } from './testing/presses/course';
+import { drawFamily, inUnits } from './testing/presses/plan';
+import { scene } from './testing/scenes/scene';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+prepareDays();
+for (const seed of chosenSeeds('1,4,10,20,211')) {
+  const family = drawFamily(seed);
+  const { accounts, settings, books } = family;
+  scene(
+    `each account holds what the button says: ${seed}`,
+    { accounts, settings, holds: books.map(inUnits) },
+    async (play) => {
+      expect(await pressButtons(play, family), JSON.stringify(family)).toBe('all is as the buttons say');
+    },
+  );
+}
