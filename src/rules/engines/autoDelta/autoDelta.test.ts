@@ -6,7 +6,7 @@ import { atmValuesKey, readQuote } from '../../../marketdata';
 import { userSettingsKey } from '../../../model';
 import { getStoredValue } from '../../../model/page';
 import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
-import type { AutoDeltaRule } from '../../records';
+import { type AutoDeltaRule, DELTA_CHECKS } from '../../records';
 import { storedAutoDeltaRule } from '../../storedKeys';
 import { held, idOf, legText, type ManagedBook, openManagedBook } from '../../testing/managedBook';
 import { waitsForHedge } from '../isHeldBack';
@@ -204,6 +204,26 @@ it('does not count what the strike limit refuses, and tries again when the delta
   book.quote({ 'PE 24000': 100 });
   await later();
   expect(book.sent).toEqual(['SELL 130 PE 23950']);
+});
+
+it('neither counts what its broker refuses nor moves its band, and tries again in a while', async () => {
+  const ofSpot = { checkMethod: DELTA_CHECKS.SPOT, fromDelta: '15', fromDeltaPE: '15' };
+  const move = (spotPrice: number) => book.cache.setQueryData(atmValuesKey, { NIFTY: { spotPrice } });
+  move(24_000);
+  saveAutoDeltaRule(book.cache, ruleOf(ofSpot));
+  move(24_020);
+  const stored = () => {
+    const { currentCount, upperBound } = getStoredValue(storedAutoDeltaRule)!;
+    return [book.sent.length, currentCount, upperBound];
+  };
+  book.answer.mockResolvedValueOnce('refused');
+  await pass();
+  await vi.advanceTimersByTimeAsync(6000);
+  await pass();
+  expect(stored()).toEqual([1, 0, 24_015]);
+  await vi.advanceTimersByTimeAsync(4000);
+  await pass();
+  expect(stored()).toEqual([2, 1, 24_035]);
 });
 
 it('shifts nothing onto a hedge, says so while that is in its way, and goes on after that', async () => {

@@ -1,6 +1,7 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
-import { orderBookKey } from '../../../execution';
+import { type FlowResult, orderBookKey } from '../../../execution';
 import { readQuote } from '../../../marketdata';
 import { BrokersAlias, getInstrumentDetails, indexContractExpirationsKey, pause } from '../../../model';
 import {
@@ -81,6 +82,13 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
 const stillDueBook = (rule: AutoDeltaRule, page: DeltaPage) =>
   page.cache.getQueryData(autoDeltaRuleKey) === rule ? dueBook(rule, page) : undefined;
 
+/** What nobody has taken is no execution: it is not counted, and the band stays where it was. */
+const takeBackIfRefused = async (cache: QueryClient, before: AutoDeltaRule, answer: Promise<FlowResult>) => {
+  const executed = cache.getQueryData(autoDeltaRuleKey);
+  if ((await answer) === 'refused' && cache.getQueryData(autoDeltaRuleKey) === executed)
+    writeAutoDeltaRule(cache, before);
+};
+
 const execute = async (
   rule: AutoDeltaRule,
   before: NonNullable<ReturnType<typeof dueBook>>,
@@ -106,8 +114,11 @@ const execute = async (
   }
   writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
   page.raiseGuard();
-  if (input.orders.length > 0)
-    void tellTraded(RULE, input.orders, placeForRule(page, RULE, { ...input, exitId: undefined }));
+  if (input.orders.length > 0) {
+    const answer = placeForRule(page, RULE, { ...input, exitId: undefined });
+    void tellTraded(RULE, input.orders, answer);
+    void takeBackIfRefused(cache, rule, answer);
+  }
   if (isUnreachable) {
     enqueueSnackbar('Auto Delta: the target cannot be reached with these premiums.', { variant: 'error' });
   }
