@@ -224,7 +224,7 @@ describe('a pass', () => {
   it.each<[what: string, carried: [number, number], today: [number, number]]>([
     ['trades nothing in line', [-1, -1], [-1, -1]],
     ['opens what is missing', [-1, 0], [0, 1]],
-    ['closes what is too much', [0, -1], [-1, -1]],
+    ['closes what is too much', [0, -2], [-1, 0]],
   ])('%s, also where the position filter hides what was carried overnight', async (_, carried, today) => {
     member = sandbox.exchange.open('xts', { clientCode: 'SON' });
     for (const [place, client] of [primary, member].entries()) {
