@@ -44,6 +44,19 @@ playMoments({
     },
     leaves: [{ [NEXT]: HELD }, { [NEXT]: HELD }],
   },
+  'a rule sells no hedge that he has just bought at its next strike': {
+    holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
+    happens: async ({ act, moveTo }) => {
+      act((page) => page.addStraddleRule(24_500, 50));
+      await pass(1000);
+      act((page) => page.buy(symbolOf(NEXT), HELD * LOT));
+      moveTo(24_560);
+    },
+    leaves: [
+      { [CE]: -HELD, 'PE 24500': -HELD, [NEXT]: HELD },
+      { [CE]: -HELD, 'PE 24500': -HELD, [NEXT]: HELD },
+    ],
+  },
   'an account whose broker takes the buy of a roll and rejects it keeps what it holds, and sells nothing': {
     happens: (play) => rejectBuyOfRoll(play, CE, 10_000),
     leaves: [{ [CE]: -HELD }, { [NEXT]: -HELD }],

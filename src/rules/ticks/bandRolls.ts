@@ -11,8 +11,8 @@ import {
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
 import { hasExpired } from '../engines/contractOfRule';
+import { heldBackBy } from '../engines/heldBackBy';
 import { readStrikeKey, storyOf } from '../engines/heldPositions';
-import { isHeldBack } from '../engines/isHeldBack';
 import {
   type BandKind,
   type BandRule,
@@ -93,7 +93,7 @@ const rollBand = (broken: Break, page: TickPage): void => {
   const closed = rows.filter((row) =>
     orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
   );
-  if (mustWait(page, name, closed) || isHeldBack(page, name, direction, orders)) return;
+  if (mustWait(page, name, closed) || heldBackBy(page, name, direction, orders)) return;
   // Another rule may have come to the same strike, with a band of its own.
   const isIt = (each: BandRule) => !each.isApplied && describeBandRule(each) === describeBandRule(rule);
   changeBandRules(cache, kind, indexId, (rules) => {

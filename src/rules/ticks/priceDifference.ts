@@ -2,8 +2,8 @@ import { enqueueSnackbar } from 'notistack';
 import { readQuote } from '../../marketdata';
 import { type InstrumentId, now } from '../../model';
 import { replaceLines } from '../descriptions';
+import { heldBackBy } from '../engines/heldBackBy';
 import { isShort, rollLegs, storyOf, strikeAway } from '../engines/heldPositions';
-import { isHeldBack } from '../engines/isHeldBack';
 import {
   changeDiffRules,
   differenceOf,
@@ -51,7 +51,7 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   // Without its leg the rule is about to end.
   if (!row || mustWait(page, name, [row])) return;
   const orders = rollLegs(row, strikeAway(row, -1));
-  if (isHeldBack(page, name, String(cheaper), orders)) return;
+  if (heldBackBy(page, name, String(cheaper), orders)) return;
 
   const applied = { ...rule, isApplied: true, appliedTime: now() };
   changeDiffRules(cache, (rules) => rules.map((each) => (each === rule ? applied : each)));

@@ -10,8 +10,8 @@ import {
   setting,
 } from '../../model';
 import { putLine, replaceLines } from '../descriptions';
+import { heldBackBy, waitsForHedge } from '../engines/heldBackBy';
 import { closingLeg, openingLeg, rollLegs, storyOf } from '../engines/heldPositions';
-import { isHeldBack, waitsForHedge } from '../engines/isHeldBack';
 import {
   isLineOf,
   priceActions,
@@ -136,9 +136,12 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === before.instrumentId);
   if (!row || row.netQuantity * before.netQuantity <= 0) return removeRule(cache, key);
   const orders = ordersAt(page, row, targetStrike);
-  if (isBeingClosed(page, row) || isHeldBack(page, checkOf(row), String(armed.target), orders)) {
+  const obstacle = isBeingClosed(page, row)
+    ? 'an exit'
+    : heldBackBy(page, checkOf(row), String(armed.target), orders);
+  if (obstacle) {
     putLine(cache, isLineOf(key), priceCheckLine(row, armed));
-    if (waitsForHedge(cache, checkOf(row))) await pause(SEARCH_AGAIN_MS);
+    if (obstacle === 'a hedge') await pause(SEARCH_AGAIN_MS);
     if (cache.getQueryData(key) === applied) cache.setQueryData(key, armed);
     return;
   }
@@ -175,7 +178,7 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   const isRefused = isRefusedAt(cache, actionOf(row), targetStrike?.toString());
   if (targetStrike === undefined || isRefused || isBeingClosed(page, row)) return;
   const orders = ordersAt(page, row, targetStrike);
-  if (isHeldBack(page, actionOf(row), String(targetStrike), orders)) return;
+  if (heldBackBy(page, actionOf(row), String(targetStrike), orders)) return;
 
   const key = priceActionRuleKey(row.instrumentId);
   cache.setQueryData(key, firedRule(rule, row, targetStrike));

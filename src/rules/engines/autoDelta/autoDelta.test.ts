@@ -9,7 +9,7 @@ import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
 import { type AutoDeltaRule, DELTA_CHECKS } from '../../records';
 import { storedAutoDeltaRule } from '../../storedKeys';
 import { held, idOf, legText, type ManagedBook, openManagedBook } from '../../testing/managedBook';
-import { waitsForHedge } from '../isHeldBack';
+import { waitsForHedge } from '../heldBackBy';
 import { type DeltaBook, decideAdjustment, namedStrikes, premiumsOf } from './adjustments';
 import { AutoDeltaEngine, type DeltaPage } from './deltaEngine';
 import { executedRule, isTriggered, saveAutoDeltaRule, writeAutoDeltaRule } from './deltaRule';

@@ -18,8 +18,8 @@ import type { AutoDeltaRule } from '../../records';
 import { useAutoDelta } from '../../ruleEntries';
 import type { TickPage } from '../../ticks/followPositions';
 import { findStrikeByPremium } from '../findStrikeByPremium';
+import { heldBackBy } from '../heldBackBy';
 import { selectionOf, storyOf } from '../heldPositions';
-import { isHeldBack, waitsForHedge } from '../isHeldBack';
 import { mayRulesAct } from '../mayRulesAct';
 import { optionPrices } from '../optionPrices';
 import { mustWait, placeForRule } from '../ruleOrders';
@@ -106,12 +106,11 @@ const execute = async (
   const adjustment = book && decideAdjustment(rule, { ...book, priceOf }, found ?? namedStrikes(rule, book));
   if (!book || !adjustment) return;
   const { result, isUnreachable, ...input } = adjustment;
-  if (isHeldBack(page, RULE, OUTSIDE, input.orders)) {
-    // A recheck that is left standing would keep the rule due for ever.
-    if (rule.isNeedRecheck && !waitsForHedge(cache, RULE))
-      writeAutoDeltaRule(cache, { ...rule, isNeedRecheck: false });
-    return;
-  }
+  const obstacle = heldBackBy(page, RULE, OUTSIDE, input.orders);
+  // A recheck that is left standing would keep the rule due for ever.
+  if (obstacle === 'the strike limit' && rule.isNeedRecheck)
+    writeAutoDeltaRule(cache, { ...rule, isNeedRecheck: false });
+  if (obstacle) return;
   writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
   page.raiseGuard();
   if (input.orders.length > 0) {

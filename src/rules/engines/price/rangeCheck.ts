@@ -7,8 +7,8 @@ import { useCacheEntry } from '../../../model/page';
 import { rangeCheckKey, rangeCheckRuleKey } from '../../keys';
 import { parseRangeCheckOffset } from '../../strikeLabels';
 import type { TickPage } from '../../ticks/followPositions';
+import { heldBackBy } from '../heldBackBy';
 import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
-import { isHeldBack } from '../isHeldBack';
 import { mustWait, ordersEnded, placeForRule } from '../ruleOrders';
 import { isRefusedAt } from '../strikeLimit';
 import { useMarketPass } from '../useMarketPass';
@@ -103,7 +103,7 @@ export class RangeCheck {
     const isInFlight = start !== undefined && !(rule && performance.now() - start > FREED_BY_SAVE);
     const name = nameOf(row);
     const isHeldUp = rule?.isApplied || isInFlight || mustWait(page, name, [row]);
-    return isHeldUp || isHeldBack(page, name, levelOf(range), rollLegs(row, strike))
+    return isHeldUp || heldBackBy(page, name, levelOf(range), rollLegs(row, strike))
       ? undefined
       : { row, strike };
   }

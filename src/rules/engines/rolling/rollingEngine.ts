@@ -4,8 +4,8 @@ import { type InstrumentId, now } from '../../../model';
 import { isUpdatedRollingKey } from '../../keys';
 import type { RollingRule } from '../../records';
 import type { TickPage } from '../../ticks/followPositions';
+import { isHedgeComing, nameHedges } from '../heldBackBy';
 import { storyOf } from '../heldPositions';
-import { nameHedges } from '../isHeldBack';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 import { tellIfTaken } from '../tellTraded';
@@ -35,7 +35,7 @@ const followRule = (rule: RollingRule, indexId: InstrumentId, page: TickPage): v
   const level = isSame(next, rule) ? undefined : (direction ?? 'waiting');
   const isRefused = isRefusedAt(cache, name, level);
   if (!level || isRefused || mustWait(page, name, positionsToRoll(rule, rows))) return;
-  if (isOverStrikeLimit(cache, name, level, orders)) return;
+  if (isHedgeComing(page, orders) || isOverStrikeLimit(cache, name, level, orders)) return;
 
   const put = (wanted: RollingRule, isMeant: (each: RollingRule) => boolean) => {
     changeRollingRules(cache, indexId, (rules) => rules.map((each) => (isMeant(each) ? wanted : each)));

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
-import { hedgesInTheWay, namesOf } from '../../execution/page';
+import { hedgesInTheWay, namesOf, sideOrdersOf } from '../../execution/page';
 import { debounce } from '../../marketdata';
 import { createStandingNotice } from '../../marketdata/page';
 import { accountLabel, type PositionsStoryRow, perPage } from '../../model';
@@ -53,21 +53,29 @@ export const nameHedges = (
   line.endSoon();
 };
 
+/** Whether one has just been ordered where a roll opens a position. In a moment the positions show it. */
+export const isHedgeComing = ({ cache, primary }: RulePage, orders: readonly OrderLeg[]): boolean =>
+  orders.some(({ isExit, tradingSymbol, action }) => {
+    const otherSide = action === 'BUY' ? 'SELL' : 'BUY';
+    return !isExit && sideOrdersOf(cache, primary.id, tradingSymbol, otherSide).entriesInFlight > 0;
+  });
+
 /**
  * Asked before a rule acts, with all its orders: none is sent while a hedge is in the way of its roll, or where the strike
  * limit refuses one of them. The rule stays armed, and a notice says why.
  */
-export const isHeldBack = (
+export const heldBackBy = (
   page: RulePage,
   rule: string,
   level: string,
   orders: readonly OrderLeg[],
-): boolean => {
+): 'a hedge' | 'the strike limit' | undefined => {
   const { cache, primary } = page;
   // What closes nothing adds to the position, also where it is netted with a hedge.
   const isRoll = orders.some(({ isExit }) => isExit);
   const rows = (isRoll && storyOf(cache, primary.id)) || [];
   const hedges = hedgesInTheWay(orders, rows, waitsForHedge(cache, rule));
   nameHedges(page, rule, hedges);
-  return hedges.length > 0 || isOverStrikeLimit(cache, rule, level, orders);
+  if (hedges.length > 0 || (isRoll && isHedgeComing(page, orders))) return 'a hedge';
+  return isOverStrikeLimit(cache, rule, level, orders) ? 'the strike limit' : undefined;
 };
