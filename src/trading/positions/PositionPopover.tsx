@@ -83,8 +83,8 @@ export const PositionPopover = <Mode extends PositionMode>({
     if (refusal) return refusal;
     if (order.isAlone) return 'At this account alone';
     const isAsked = !setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-    const atPrimary = isAsked ? `, ${order.units} at the primary` : '';
-    return `At all accounts: ${order.unitsHere} here${atPrimary}`;
+    const atPrimary = isAsked ? `, ${order.units} primary` : '';
+    return `At all accounts:\n${order.unitsHere} here${atPrimary}`;
   };
   return (
     <QuantityPopover
@@ -93,7 +93,9 @@ export const PositionPopover = <Mode extends PositionMode>({
       header={
         <div>
           <PopoverHeaderInfo mode={props.mode} {...target} />
-          {positionBroker.id !== primaryBroker.id && <small style={{ display: 'block' }}>{accounts()}</small>}
+          {positionBroker.id !== primaryBroker.id && (
+            <small style={{ display: 'block', whiteSpace: 'pre-line' }}>{accounts()}</small>
+          )}
         </div>
       }
       quantity={quantity}

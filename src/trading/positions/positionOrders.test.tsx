@@ -170,9 +170,7 @@ it.each([
   act(() => void page.cache.setQueryData(quoteKey(24_500), 101.5));
   await screen.findByText('101.50');
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: 130 } });
-  expect(screen.queryAllByText('At all accounts: 130 here, 130 at the primary')).toHaveLength(
-    each.family ? 1 : 0,
-  );
+  expect(screen.queryAllByText('At all accounts: 130 here, 130 primary')).toHaveLength(each.family ? 1 : 0);
   await press('Place order');
   const [order] = (each.mode === 'buy' ? buy : sell).mock.calls[0]!;
   expect(order).toMatchObject({ tradingSymbol: position.tradingSymbol, isExit: each.isExit });
