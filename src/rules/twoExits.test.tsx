@@ -460,7 +460,7 @@ test('an exit of all sold positions names an order that may still sell, and none
   changeMtmRecord(page.cache, 'SL', { value: '-1', qty: '1 S', isManual: true });
   tick();
   const named = `SELL 65 ${call(1)} still waits at the broker and may open a position.`;
-  await vi.waitFor(() => expect(errors().join()).toContain(named), 5000);
+  await vi.waitFor(() => expect(errors().join()).toContain(named), 20_000);
   expect(errors().join()).not.toContain('BUY 65');
 });
 

@@ -17,7 +17,7 @@ import {
   userSettingsKey,
 } from '../../../model';
 import type { TickPage } from '../../ticks/followPositions';
-import { hasExpired } from '../contractOfRule';
+import { hasExpired, tellExpired } from '../contractOfRule';
 import { storyOf } from '../heldPositions';
 import { hasOrdersOut, isRolledAway, ordersEnded } from '../ruleOrders';
 import {
@@ -115,6 +115,7 @@ export const endWithContract = (ended: ListedRule, { cache, primary }: TickPage)
   changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !hasExpired(each.contract)));
   const legs = openLegsOf(rule, rows).filter(({ tradingSymbol }) => !hasExpired(tradingSymbol));
   if (legs.length > 0) tellEnded(cache, primary, ended, { why: 'its contract is over', legs });
+  else tellExpired(rollNameOf(kind, rule), rule.contract ?? '');
 };
 
 const READ_AGAIN_MS = 30_000;

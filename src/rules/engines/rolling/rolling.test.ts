@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
 import { registerBookReader, registerOrderBook, sideOrdersOf } from '../../../execution/page';
@@ -392,6 +392,16 @@ it.each([
   book.tick(NIFTY, 24_101);
   expect([book.sent, book.lines()]).toEqual([[], []]);
   expect(board.standing).toContain(next.map(({ tradingSymbol }) => tradingSymbol).join(', '));
+});
+
+it('says that a rule has ended with its contract also where nothing of the next one is sold yet', () => {
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  vi.setSystemTime(new Date(2026, 11, 30, 9, 16));
+  book.hold();
+  book.tick(NIFTY, 24_050);
+  expect(board.standing).toBe('Straddle 24000-NIFTY has ended with its contract, NIFTY 29DEC2026.');
+  closeSnackbar();
 });
 
 it.each([
