@@ -1,13 +1,14 @@
 import { expect, it } from 'vitest';
 import { decidePress } from './decidePress';
 
-const lots = { size: 65, rounding: 'lower' } as const;
+const size = 65;
 const call = (strike: number) => `NIFTY 18AUG2026 CE ${strike}`;
 const press = { side: 'BUY', tradingSymbol: call(24_500) } as const;
 
 /** By units: what the shown account holds of the option, and the primary, and what each gets. */
 interface Case {
   multiplier: number;
+  rounding?: 'upper';
   held: number;
   heldByPrimary?: number;
   typed: number;
@@ -26,6 +27,9 @@ it.each<Case>([
   { multiplier: 2, held: 390, heldByPrimary: 195, typed: 195, units: 65, unitsHere: 130 },
   { multiplier: 2, held: 390, heldByPrimary: 195, typed: 65, units: 65, unitsHere: 130 },
   { multiplier: 2, held: 130, heldByPrimary: 65, typed: 65, units: 65, unitsHere: 130 },
+  // Rounded up it is a lot more, and rounded down no copy at all.
+  { multiplier: 0.7, rounding: 'upper', held: 0, typed: 65, units: 130, unitsHere: 130 },
+  { multiplier: 0.7, rounding: 'upper', held: 0, typed: 130, units: 130, unitsHere: 130 },
   // No more than there is, here or at the primary.
   { multiplier: 2, held: 390, heldByPrimary: 650, typed: 780, units: 195, unitsHere: 390 },
   { multiplier: 0.5, held: 65, heldByPrimary: 65, typed: 65, units: 65, unitsHere: 65 },
@@ -42,16 +46,17 @@ it.each<Case>([
   { multiplier: 0, held: 130, heldByPrimary: 130, typed: 195, units: 130, unitsHere: 130, isAlone: true },
 ])(
   '$typed at an account of $held times $multiplier, with $heldByPrimary at the primary',
-  ({ multiplier, held, heldByPrimary, typed, units, unitsHere, isAlone = false }) => {
+  ({ multiplier, rounding = 'lower', held, heldByPrimary, typed, units, unitsHere, isAlone = false }) => {
     const place = { terms: { multiplier }, heldByPrimary };
     const expected = { units, unitsHere, isAlone, isExit: held > 0 };
-    expect(decidePress({ ...press, held, units: typed }, place, lots)).toMatchObject(expected);
+    expect(decidePress({ ...press, held, units: typed }, place, { size, rounding })).toMatchObject(expected);
   },
 );
 
 it('names the options of the account that is asked', () => {
-  const move = { ...press, target: call(24_600), units: lots.size, held: lots.size };
-  const place = { terms: { multiplier: 1, copy_to: 2 }, heldByPrimary: lots.size };
+  const lots = { size, rounding: 'lower' } as const;
+  const move = { ...press, target: call(24_600), units: size, held: size };
+  const place = { terms: { multiplier: 1, copy_to: 2 }, heldByPrimary: size };
   const atPrimary = { tradingSymbol: call(24_400), target: call(24_500) };
   expect(decidePress(move, place, lots)).toMatchObject(atPrimary);
   const { tradingSymbol, target } = move;

@@ -44,15 +44,18 @@ export const decidePress = (
   const multiplier = multiplierOf(terms, readSymbol(press.tradingSymbol).underlying);
   const isExit = held > 0;
   const most = isExit ? held : Number.POSITIVE_INFINITY;
-  const units = Math.min(press.units, most);
+  const toLots = (mode: Lots['rounding'], quantity: number) =>
+    quantity > 0 ? roundToLot(mode, quantity, size) : 0;
+  const units = Math.min(toLots(rounding, press.units), most);
   const alone = { ...press, isExit, isAlone: true, units, unitsHere: units };
   if (isExit && (!multiplier || !heldByPrimary)) return alone;
 
-  const toLots = (mode: Lots['rounding'], quantity: number) =>
-    quantity > 0 ? roundToLot(mode, quantity, size) : 0;
-  const copyOf = (ordered: number) => Math.min(toLots(rounding, ordered * multiplier), most);
-  const roundedUp = toLots('upper', units / multiplier);
-  const share = copyOf(roundedUp) > units ? toLots('lower', units / multiplier) : roundedUp;
+  // A copy of less than a lot is none.
+  const copyOf = (ordered: number) =>
+    ordered * multiplier < size ? 0 : Math.min(toLots(rounding, ordered * multiplier), most);
+  const more = toLots('upper', units / multiplier);
+  const less = toLots('lower', units / multiplier);
+  const share = copyOf(more) > units && copyOf(less) > 0 ? less : more;
   const unitsHere = copyOf(share);
   // The primary's last exit takes all of an account, also what that holds beyond its copy.
   if (isExit && share >= heldByPrimary && unitsHere < held) return alone;

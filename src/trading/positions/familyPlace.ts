@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { failedBrokersKey, multiplierOf, symbolAtPrimary } from '../../execution';
+import { multiplierOf, symbolAtPrimary } from '../../execution';
 import { isStopped, quantityOnItsWay } from '../../execution/page';
 import {
   accountLabel,
@@ -46,10 +46,7 @@ export const whyLeftOut = (
   { isExit, tradingSymbol }: PressedOrder,
 ): string | undefined => {
   const label = accountLabel(account);
-  // What its own exit has given up is left to the trader.
-  const isLeftToHim =
-    isExit && cache.getQueryData(failedBrokersKey)?.some(({ broker }) => broker.id === account.id);
-  if (isStopped(cache, account.id) && !isLeftToHim) return `${label} is being exited`;
+  if (isStopped(cache, account.id)) return `${label} is being exited`;
   if (!takesPart(account)) return `${label} is switched off`;
   const isCopying = isExit || multiplierOf(account, readSymbol(tradingSymbol).underlying) > 0;
   return isCopying ? undefined : `${label} has no multiplier`;
