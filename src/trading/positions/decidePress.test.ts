@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { decidePress } from './decidePress';
+import { decidePress, type Lots } from './decidePress';
 
 const size = 65;
 const call = (strike: number) => `NIFTY 18AUG2026 CE ${strike}`;
@@ -8,7 +8,7 @@ const press = { side: 'BUY', tradingSymbol: call(24_500) } as const;
 /** By units: what the shown account holds of the option, and the primary, and what each gets. */
 interface Case {
   multiplier: number;
-  rounding?: 'upper';
+  rounding?: Lots['rounding'];
   held: number;
   heldByPrimary?: number;
   typed: number;
