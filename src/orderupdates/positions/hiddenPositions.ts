@@ -60,17 +60,18 @@ export const learnHiddenUnits = async (cache: QueryClient, account: BrokerAccoun
     const { data } = await within(PATIENCE_MS, fetchBrokerPositions(account, isNetWise));
     return new Map(heldOptions(brokerName, data).map((held) => [held.tradingSymbol, held.netQuantity]));
   };
-  const read = async () => ({ shown: await ask(false), all: await ask(true) });
+  const read = () => Promise.all([ask(false), ask(true)]);
   let [last, next] = [await read(), await read()];
   // A fill between two answers, or a position that one of them leaves out, would count as carried in all day.
   const deadline = performance.now() + PATIENCE_MS;
-  while (!areSame(last.shown, next.shown) || !areSame(last.all, next.all)) {
+  while (!areSame(last[0], next[0]) || !areSame(last[1], next[1])) {
     if (performance.now() > deadline) throw new Error('The positions change with every answer.');
     [last, next] = [next, await read()];
   }
-  const units = unitsBeyond(next.all, next.shown);
+  const [shown, all] = next;
   // One who lists nothing at all may find it again.
-  hiddenOn(cache).set(id, { units, day: utcDay(), isSettled: isMarketOpen() && next.all.size > 0 });
+  const isSettled = isMarketOpen() && all.size > 0;
+  hiddenOn(cache).set(id, { units: unitsBeyond(all, shown), day: utcDay(), isSettled });
 };
 
 /** All that an account holds, by the rows that show it as the page does. */
