@@ -4,9 +4,10 @@ import { type Sandbox, startSandbox } from '../../../sandbox';
 import { orderBookKey } from '../../execution';
 import { createOrderPromises, verifyOrder } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
-import { applyDeploymentSettings, positionsStoryKey, storedAccessToken } from '../../model';
+import { applyDeploymentSettings, BrokersAlias, positionsStoryKey, storedAccessToken } from '../../model';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
-import { slTargetKey, spotWiseSlTargetKey } from '../keys';
+import { memoryOf } from '../duties/memory';
+import { positionsKey, slTargetKey, spotWiseSlTargetKey } from '../keys';
 import { storedSlTarget } from '../storedKeys';
 import { accountsOf } from '../testing/liveAccounts';
 import { openStreamPage } from '../testing/streamPage';
@@ -69,6 +70,30 @@ test('a closed position of the primary leaves no stop loss behind, one of anothe
   }
   expect(cache.getQueryData(spotWiseSlTargetKey)).toEqual({ data: [{ instrumentId: 5 }] });
 });
+
+test.each(Object.values(BrokersAlias).filter((broker) => broker !== 'PaperTrade'))(
+  'what %s has listed of the day before goes with the first answer of the day, also where the page has only begun',
+  async (broker) => {
+    const client = sandbox.exchange.open(broker);
+    const contract = sandbox.market.contract(OPTION)!;
+    for (const side of ['SELL', 'BUY'] as const)
+      client.place({ contract, side, quantity: 65, limitPrice: 0, triggerPrice: 0, tag: 'PV' });
+    const startDay = vi.spyOn(client, 'startDay').mockReturnValue();
+    sandbox.clock.jump('2026-08-11T09:14:50');
+    page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, [client]) });
+    const rows = () => page.cache.getQueryData(positionsStoryKey(1))?.data.length;
+    await vi.waitFor(() => expect(rows()).toBe(1));
+    // A line that joins only after the opening may have missed a trade of today.
+    const tradedAt = performance.now() - 1000;
+    Object.defineProperty(memoryOf(page.cache, 1), 'tradedAt', { get: () => tradedAt, set: () => {} });
+
+    startDay.mockRestore();
+    client.startDay();
+    sandbox.clock.jump('2026-08-11T09:15:00');
+    await page.cache.refetchQueries({ queryKey: positionsKey(1) });
+    await vi.waitFor(() => expect(rows()).toBe(0));
+  },
+);
 
 test("the strikes beside what another broker's account holds have the ids of the primary's prices", async () => {
   const clients = [sandbox.exchange.open('xts'), sandbox.exchange.open('Zerodha')];

@@ -2,7 +2,16 @@ import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
 import { isAnyOwedAt } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
-import { type BrokerAccount, type BrokersAlias, pause, setting, userSettingsKey, utcDay } from '../../model';
+import {
+  type BrokerAccount,
+  type BrokersAlias,
+  now,
+  pause,
+  setting,
+  tradingHours,
+  userSettingsKey,
+  utcDay,
+} from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
@@ -66,6 +75,8 @@ export const fetchNewestPositions = async (
   account: BrokerAccount,
 ): Promise<CachedPositions> => {
   const askedAt = performance.now();
+  // An answer that is under way at the opening may list the day before.
+  const openDay = isMarketOpen() ? utcDay() : undefined;
   const memory = memoryOf(cache, account.id);
   const isNetWise = setting(cache.getQueryData(userSettingsKey), 'isNetWise');
   const list = `${account.id} ${account.brokerName} ${account.client_code} ${isNetWise}`;
@@ -81,11 +92,13 @@ export const fetchNewestPositions = async (
   await readOrdersOfMissing(cache, account, answer);
   const listed = await withClosedToday(cache, account, answer, list);
   const cached = cache.getQueryData(positionsKey(account.id));
-  const tradingDay = isMarketOpen() ? utcDay() : cached?.tradingDay;
+  const tradingDay = openDay ?? cached?.tradingDay;
   const known = withClosed(account.brokerName, cached?.data, answer, memory);
   // Another position filter shows other ones.
   const missed = missedPositions(cache, account, cached?.list === list ? known : undefined, answer, askedAt);
-  const isYoung = askedAt < memory.tradedAt + LATE_POSITIONS_MS.busy;
+  // What was traded before the opening is of an earlier day, and none that this answer lacks.
+  const hasTradedToday = tradingHours(now() - (performance.now() - memory.tradedAt)) !== 'before';
+  const isYoung = hasTradedToday && askedAt < memory.tradedAt + LATE_POSITIONS_MS.busy;
   const newest = withNewerRows(
     account.brokerName,
     known,
