@@ -1,6 +1,7 @@
 import { appendFileSync } from 'node:fs';
 import { expect, it, vi } from 'vitest';
 import { type Fault, startSandbox } from '../../../../sandbox';
+import { isTradingTime } from '../../../../sandbox/market/market';
 import { now, storedAccessToken, type UserSettings } from '../../../model';
 import { clearAllLocalStorageData, getUserData, setLocalStorageData } from '../../../model/page';
 import { openPlainDesktop } from '../../../orderupdates/testing/liveAccounts';
@@ -32,6 +33,8 @@ export interface Setup extends Holders {
   address?: Address;
   /** What the first account holds is held, and traded, on paper. */
   isPaper?: boolean;
+  /** When it begins, if not on the Monday before an expiry. */
+  time?: string;
 }
 
 /** What is drawn for the pages of a scene, and for its brokers. */
@@ -51,8 +54,10 @@ const openMarket = (step: (spot: number) => void) => {
     tremor = -tremor;
     step(spot + tremor);
   };
-  const beat = setInterval(tick, 1000);
+  // Prices that move after the close are those of a special session.
+  const beat = setInterval(() => isTradingTime() && tick(), 1000);
   return {
+    spot: () => spot,
     moveTo: (goal: number) => {
       spot = goal;
       diary.note(`market ${goal}`);
@@ -65,7 +70,7 @@ const openMarket = (step: (spot: number) => void) => {
 /** The whole program, a trader at its page, and accounts whose books a test reads. */
 const openScene = async (setup: Setup) => {
   diary.begin(`${expect.getState().currentTestName}`);
-  const sandbox = await startSandbox();
+  const sandbox = await startSandbox({ time: setup.time });
   diary.dawn();
   const closeDesktop = openPlainDesktop();
   guardSurroundings();
@@ -82,7 +87,7 @@ const openScene = async (setup: Setup) => {
   const settings = { ...usual, ...setup.settings };
   const labelOf = (account: number) => (settings.isPaperMode ? 'PaperTrade' : clients[account]!.clientCode);
   sandbox.accountService.store.save({ id: user.id, settings });
-  const { moveTo, close: closeMarket } = openMarket((spot) => sandbox.market.step({ NIFTY: spot }));
+  const { spot, moveTo, close: closeMarket } = openMarket((spot) => sandbox.market.step({ NIFTY: spot }));
   const notices = watchNotices();
 
   const load = async () => {
@@ -153,6 +158,7 @@ const openScene = async (setup: Setup) => {
     },
     lives,
     act: lives.act,
+    spot,
     moveTo,
     saveSettings: (changes: UserSettings) =>
       sandbox.accountService.store.save({ id: user.id, settings: { ...settings, ...changes } }),
@@ -176,11 +182,12 @@ const openScene = async (setup: Setup) => {
     },
     /** The page stays open, and the machine sleeps. */
     sleepUntil: (time: string) => sandbox.clock.jump(time),
-    nextMorning: async () => {
+    nextMorning: async (time = '2026-08-11T09:20', overNight = () => {}) => {
       leave();
       // Nobody hears in the morning what they still had to tell.
       if (setup.habit) await pass(3000);
-      sandbox.clock.jump('2026-08-11T09:20');
+      overNight();
+      sandbox.clock.jump(time);
       await openPage();
     },
     signInAnew: async () => {

@@ -1,0 +1,157 @@
+import { isDeepStrictEqual } from 'node:util';
+import { isTradingTime } from '../../../../sandbox/market/market';
+import { type BrokerAccount, clockText, now, timeToday } from '../../../model';
+import { diary } from '../days/diary';
+import { diceFor } from '../days/dice';
+import { pass } from '../days/pageLife';
+import { LOT } from '../scenes/brokers';
+import type { Scene } from '../scenes/scene';
+import type { Morning } from './plan';
+import { movePremium, mtmOf, premiumOf } from './prices';
+import { type Left, standing } from './standing';
+
+/** A level that is passed has this long to act. */
+const DUE_MS = 20_000;
+
+/** What is sold at other strikes today, and closed when the index has moved: the day's result is no longer 0. */
+const tradeDay = async ({ act, moveTo, spot }: Scene, { swing }: Morning) => {
+  const before = spot();
+  const other = 'NIFTY 11AUG2026 CE 24600';
+  act((page) => page.sell(other, 6 * LOT));
+  await pass(6000);
+  moveTo(before + swing);
+  await pass(2000);
+  act((page) => page.exit(other, 6 * LOT));
+  await pass(6000);
+  moveTo(before);
+  await pass(2000);
+};
+
+const sleep = async (play: Scene, morning: Morning) => {
+  const { page, dusk, dawn, night, gap, close, isEarly } = morning;
+  const [evening, spot] = [premiumOf(play.market), play.spot()];
+  const at = (time: string) => `${dawn}T${time}`;
+  // The night has cost the options nothing: who has sold them has not gained by it.
+  const keepPremium = () => night !== 'the expiry' && movePremium(play.market, evening);
+  if (page === 'starts at 09:10' || page === 'starts at 09:20') {
+    await play.nextMorning(at(page.slice(-5)), () => {
+      play.sleepUntil(dusk.replace('10:00', '15:00'));
+      play.moveTo(spot + close);
+      play.sleepUntil(at('08:50'));
+      keepPremium();
+      if (page === 'starts at 09:20') play.moveTo(spot + gap);
+    });
+  } else {
+    play.sleepUntil(at('00:10'));
+    await pass(10_000);
+    play.sleepUntil(at('08:50'));
+    keepPremium();
+    await pass(5000);
+    play.sleepUntil(at('09:08'));
+    if (isEarly) play.moveTo(spot + gap);
+    await pass(5000);
+    if (page === 'reloads at 09:10') await play.reload();
+  }
+  if (isTradingTime()) return;
+  play.sleepUntil(at('09:14:50'));
+  await pass(10_000, isTradingTime);
+  play.moveTo(spot + gap);
+  await pass(2000);
+};
+
+/** The first seconds of the day, and the first after its first minute, in which the MTM may be that of the day before. */
+const seeOpening = async ({ sleepUntil }: Scene, { dawn }: Morning) => {
+  await pass(8000);
+  if (now() < timeToday('09:16:05 AM')) sleepUntil(`${dawn}T09:16:05`);
+  await pass(3000);
+};
+
+/** Follows whether the market has given what was left a reason to act, and whether anybody has traded without one. */
+const watch = (play: Scene, left: Left) => {
+  const evening = play.market.day;
+  const broken = new Set<string>();
+  let reach: 'away' | 'near' | 'passed' = 'away';
+  const look = () => {
+    if (!isTradingTime() || play.market.day === evening) return;
+    const beyond = left.beyond();
+    if (beyond > left.tolerance) reach = 'passed';
+    else if (reach === 'away' && beyond > -left.tolerance) reach = 'near';
+  };
+  play.market.on('tick', look);
+  let isTrader = false;
+  for (const client of play.clients)
+    client.on('order', ({ side, quantity, contract, triggerPrice }, change) => {
+      if (change !== 'new' && change !== 'rejected') return;
+      look();
+      const order = `${clockText(now())} ${client.clientCode} ${side} ${quantity} ${contract.symbol}`;
+      if (!isTradingTime()) broken.add(`ordered while the market is closed: ${order}`);
+      else if (reach === 'away' && !isTrader && triggerPrice === 0)
+        broken.add(`ordered without a reason: ${order}`);
+    });
+  return {
+    broken,
+    /** How far the market has gone. Where it is near, a difference in rounding decides. */
+    reach: () => reach,
+    /** What he orders himself needs no reason. */
+    byHand: async (deed: () => unknown) => {
+      isTrader = true;
+      deed();
+      await pass(6000);
+      isTrader = false;
+    },
+  };
+};
+
+type Holdings = Record<string, number>;
+
+/** How much is sold of calls and of puts, at whatever strikes. */
+const sizesOf = (held: Holdings) =>
+  ['CE', 'PE'].map((type) =>
+    Object.entries(held).reduce((sum, [symbol, units]) => sum + (symbol.includes(type) ? units : 0), 0),
+  );
+
+/** Answers what was wrong. */
+export const liveMorning = async (play: Scene, morning: Morning): Promise<string[]> => {
+  await tradeDay(play, morning);
+  const isTold = play.listen();
+  const left: Left = await standing[morning.standing](play, diceFor('standing', morning.seed));
+  // What it does at once is done by the evening.
+  await pass(left.isRoll ? 15_000 : 3000);
+  const holdings = () => play.clients.map((client) => client.holdings());
+  let held = holdings();
+  const { broken, reach, byHand } = watch(play, left);
+  const tell = (what: string) =>
+    diary.note(`${what}: ${-left.beyond()} away, MTM ${mtmOf(play.clients[0]!)}`);
+  tell(`he leaves a ${morning.standing}`);
+  await sleep(play, morning);
+  tell('the market is open');
+  await seeOpening(play, morning);
+  const isExpired = morning.night === 'the expiry';
+  if (isExpired) {
+    await byHand(() => {
+      for (const type of ['CE', 'PE'])
+        play.act((page) => page.sell(`NIFTY 18AUG2026 ${type} 24500`, 4 * LOT));
+    });
+    held = holdings();
+  }
+  for (let step = 0; step < 60 && reach() !== 'passed'; step++) {
+    left.push();
+    await pass(700);
+  }
+  tell('pushed');
+
+  const isOver = left.endsWith === 'the day' || (isExpired && left.endsWith !== undefined);
+  const acted = held.map((units, place) => {
+    const isOff = (morning.accounts as Partial<BrokerAccount>[])[place]?.copyTradeStatus === 0;
+    return isOff || isOver ? units : left.leaves(units, place);
+  });
+  const due = { passed: [acted], near: [acted, held], away: [held] }[reach()];
+  const shown = (books: Holdings[]) => (left.isRoll ? books.map(sizesOf) : books);
+  const isDue = () => due.some((books) => isDeepStrictEqual(shown(holdings()), shown(books)));
+  await pass(DUE_MS, isDue);
+  await pass(5000);
+  if (!isDue()) broken.add(`holds ${JSON.stringify(holdings())}, due ${JSON.stringify(due)}`);
+  const isNamed = ['ended', 'was not made'].some((words) => isTold(words));
+  if (isOver && left.endsWith !== 'his position' && !isNamed) broken.add('ended in silence');
+  return [...broken];
+};

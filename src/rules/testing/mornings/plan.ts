@@ -1,0 +1,63 @@
+import { type BrokerAccount, BrokersAlias } from '../../../model';
+import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
+import { type Dice, diceFor } from '../days/dice';
+import { LOT } from '../scenes/brokers';
+import { type Standing, standing } from './standing';
+
+/** From ten o'clock of a day to the next on which the market opens. What he holds expires on the 11th. */
+const nights = {
+  'a night': ['2026-08-10', '2026-08-11'],
+  'a weekend': ['2026-08-07', '2026-08-10'],
+  'the expiry': ['2026-08-11', '2026-08-12'],
+} as const;
+type Night = keyof typeof nights;
+
+const drawFamily = ({ pick, chance }: Dice): Partial<BrokerAccount> => ({
+  brokerName: pick(LIVE_KINDS),
+  multiplier: pick([0.5, 1, 2]),
+  copy_to: +chance(0.3),
+  copyTradeStatus: +!chance(0.2),
+});
+
+/** An evening on which the trader leaves something standing, and the morning after. */
+export const drawMorning = (seed: number) => {
+  const dice = diceFor('mornings', seed);
+  const { pick, chance, between } = dice;
+  const name = pick(Object.keys(standing) as Standing[]);
+  const isAtBroker = name === 'stop loss' && chance(0.5);
+  const night = pick<Night>(['a night', 'a night', 'a weekend', 'the expiry']);
+  return {
+    seed,
+    standing: name,
+    night,
+    dusk: `${nights[night][0]}T10:00`,
+    dawn: nights[night][1],
+    /** Whether the page stays open over night, is loaded anew before the opening, or starts before or after it. */
+    page: pick([
+      // It goes on to show the contract that is over.
+      night === 'the expiry' ? 'reloads at 09:10' : 'stays',
+      ...(['reloads at 09:10', 'starts at 09:10', 'starts at 09:20'] as const),
+    ] as const),
+    accounts: [
+      { brokerName: isAtBroker || chance(0.3) ? BrokersAlias.XTS : pick(LIVE_KINDS) },
+      ...Array.from({ length: between(1, 2) }, () => drawFamily(dice)),
+    ],
+    settings: { sl_broker: +isAtBroker },
+    weather: pick(['fair', 'sound', 'slow'] as const),
+    /** How many points the index goes against what he closes on the first day, or for it. */
+    swing: name === 'trailing MTM stop loss' ? -60 : pick([-120, -60, 60, 120]),
+    /** How many it has moved when the market opens. */
+    gap: pick([between(-25, 25), between(-90, 90)]),
+    /** How many it had moved when the market closed, where the program had ended by then. */
+    close: pick([0, between(-90, 90)]),
+    /** Whether the index moves before the options do. */
+    isEarly: chance(0.5),
+  };
+};
+export type Morning = ReturnType<typeof drawMorning>;
+
+/** A straddle: four lots at the primary, and at each other account its share. */
+export const heldInTheEvening = ({ multiplier = 1, copy_to = 0 }: Partial<BrokerAccount>) => {
+  const [shift, units] = [50 * Number(copy_to), -4 * LOT * Number(multiplier)];
+  return { [`CE ${24_500 + shift}`]: units, [`PE ${24_500 - shift}`]: units };
+};
