@@ -123,6 +123,13 @@ it('says before an account of the family leads, or copies at other strikes, what
   cache.setQueryData(mtmKey(2), { data: -6000 });
   followClock({ time: new Date('2026-08-10T10:00:00').getTime(), at: 0, rate: 0 });
   says(/^Its MTM has passed the MTM limit of the primary, which then acts at once\. "Disable/);
+  // The primary has a limit from its time in the family, which its menu does not show.
+  cache.setQueryData(accountSlTargetKey(1), { sl: -1000, target: null });
+  cache.setQueryData(mtmKey(1), { data: -1500 });
+  says(
+    /^Its MTM has passed.*at once\. Head has passed its own MTM stop loss, which then exits it at once\.$/,
+  );
+  cache.setQueryData(mtmKey(1), { data: -500 });
   // One that keeps a profit waits until this account has made as much.
   changeMtmRecord(cache, 'SL', { value: '5000' });
   says(/^"Disable/);

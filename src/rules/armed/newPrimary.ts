@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey, mtmKey, shiftedSymbol } from '../../execution';
 import { isMarketOpen } from '../../marketdata/page';
-import { type BrokerAccount, setting, userSettingsKey } from '../../model';
+import { accountLabel, type BrokerAccount, primaryBrokerKey, setting, userSettingsKey } from '../../model';
+import { passedOwnLimit } from '../engines/accountLimits';
 import { mtmSlTargetKey } from '../keys';
 import { reachedLimit } from '../mtm/reachedLimit';
 import { primaryLevels, waitingLimits } from '../mtm/waitingLimits';
@@ -36,6 +37,14 @@ const othersText = (cache: QueryClient, account: BrokerAccount): string => {
   return leftOpenText(cache, familyAccounts(cache, account.id).filter(isOutOfReach));
 };
 
+/** The present primary may have limits from its time in the family: they do not act now, and its menu does not show them. */
+const returnText = (cache: QueryClient): string | undefined => {
+  const present = cache.getQueryData(primaryBrokerKey);
+  const passed = present && isMarketOpen() && passedOwnLimit(cache, present);
+  const limit = passed === 'SL' ? 'stop loss' : 'target';
+  return passed && `${accountLabel(present)} has passed its own MTM ${limit}, which then exits it at once.`;
+};
+
 /** What a trader has to know before an account of the family leads, the worst first; empty when nothing acts otherwise for it. */
 export const newPrimaryText = (cache: QueryClient, account: BrokerAccount): string => {
   if (isTradingOnPaper(cache)) return '';
@@ -43,6 +52,7 @@ export const newPrimaryText = (cache: QueryClient, account: BrokerAccount): stri
   const sentences = [
     isPastLimit(cache, account) &&
       'Its MTM has passed the MTM limit of the primary, which then acts at once.',
+    returnText(cache),
     setting(cache.getQueryData(userSettingsKey), 'disable_primary') &&
       '"Disable Primary Broker Order" is on: this account takes no orders any more, and the present primary begins to.',
     othersText(cache, account),

@@ -5,13 +5,18 @@ import { isMarketOpen } from '../../marketdata/page';
 import { type BrokerAccount, now, primaryBrokerKey } from '../../model';
 import { logWarn } from '../../shell/logging/page';
 import { useAfterMtmRefresh } from '../mtm/mtmHooks';
-import { nameWaitingLimits } from '../mtm/waitingLimits';
+import { type MtmLevels, nameWaitingLimits, waitingLimits } from '../mtm/waitingLimits';
 import { familyAccounts, isTradingOnPaper, tellAbout } from '../reconcile/family';
 import { useSafeExit } from '../reconcile/useSafeExit';
 import type { LimitKind, SafeExitWishes } from '../records';
 import { useMtmWindowFeeder, usePositionWindowFeeder } from './windowFeeders';
 
 type StartExit = (account: BrokerAccount, wishes: SafeExitWishes) => void;
+
+const levelsOf = ({ sl, target }: AccountSlTarget): MtmLevels => ({
+  SL: Number(sl) || undefined,
+  Target: Number(target) || undefined,
+});
 
 /** A limit of 0 is off, and an MTM of 0 unknown. */
 export const limitHit = (mtm: number, { sl, target }: AccountSlTarget): LimitKind | undefined => {
@@ -20,20 +25,23 @@ export const limitHit = (mtm: number, { sl, target }: AccountSlTarget): LimitKin
   return Number(target) && mtm > Number(target) ? 'Target' : undefined;
 };
 
+/** The limit of its own that an account's MTM has passed today. */
+export const passedOwnLimit = (cache: QueryClient, account: BrokerAccount): LimitKind | undefined => {
+  const limits = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};
+  const waiting = waitingLimits(cache, account, levelsOf(limits));
+  return limitHit(cache.getQueryData(mtmKey(account.id))?.data ?? 0, {
+    sl: waiting.includes('SL') ? null : limits.sl,
+    target: waiting.includes('Target') ? null : limits.target,
+  });
+};
+
 const checkAccount = (cache: QueryClient, account: BrokerAccount, executeSafeExit: StartExit): void => {
   const { id, interactiveUserId: user } = account;
   const mtmValue = cache.getQueryData(mtmKey(id))?.data ?? 0;
   const sltarget = cache.getQueryData(accountSlTargetKey(id)) ?? {};
   if (!mtmValue) return;
-  const { sl, target } = sltarget;
-  const waiting = nameWaitingLimits(cache, account, {
-    SL: Number(sl) || undefined,
-    Target: Number(target) || undefined,
-  });
-  const hit = limitHit(mtmValue, {
-    sl: waiting.includes('SL') ? null : sl,
-    target: waiting.includes('Target') ? null : target,
-  });
+  nameWaitingLimits(cache, account, levelsOf(sltarget));
+  const hit = passedOwnLimit(cache, account);
   if (!hit || isStopped(cache, id)) return;
 
   cache.setQueryData(accountSlTargetKey(id), { sl: null, target: null });

@@ -15,6 +15,7 @@ import {
   tradingHours,
   utcDay,
 } from '../../model';
+import { hasExpired } from '../engines/contractOfRule';
 import { noteMtm } from './mtmOfToday';
 
 /** What an open position has brought at this price, with what was closed of it before. */
@@ -54,6 +55,8 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
       mtm += row.realizedMtm || 0;
       continue;
     }
+    // On paper it stays open, and has no price any more.
+    if (hasExpired(row.tradingSymbol)) continue;
     const price = row.marketFeedId ? readQuote(cache, row.marketFeedId) : undefined;
     if (!price) {
       isPriced = false;

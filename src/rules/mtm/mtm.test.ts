@@ -59,6 +59,12 @@ test('an MTM counts what is open at market prices and what is closed at its own'
   expect(points()).toEqual([119.5]);
 });
 
+test('an option that has expired holds nothing up, though paper trading keeps it open and it has no price any more', () => {
+  const expired = positionOf('NIFTY 04AUG2026 PE 24000', -65);
+  cache.setQueryData(positionsStoryKey(1), { data: [expired, positionOf(PUT, 0, { realizedMtm: -30 })] });
+  expect(mtmOf()).toBe(-30);
+});
+
 test('what the day before has brought counts no more from the opening on, and what it has left open soon does', () => {
   const closed = positionOf(PUT, 0, { realizedMtm: -5000 });
   const reduced = { closedBuyQuantity: 130, closedSellQuantity: 65, avgBuyPrice: 100, avgSellPrice: 60 };
