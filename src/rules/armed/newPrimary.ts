@@ -38,11 +38,12 @@ const othersText = (cache: QueryClient, account: BrokerAccount): string => {
 };
 
 /** The present primary may have limits from its time in the family: they do not act now, and its menu does not show them. */
-const returnText = (cache: QueryClient): string | undefined => {
+const returnText = (cache: QueryClient): string => {
   const present = cache.getQueryData(primaryBrokerKey);
   const passed = present && isMarketOpen() && passedOwnLimit(cache, present);
+  if (!passed) return '';
   const limit = passed === 'SL' ? 'stop loss' : 'target';
-  return passed && `${accountLabel(present)} has passed its own MTM ${limit}, which then exits it at once.`;
+  return `${accountLabel(present)} has passed its own MTM ${limit}, which then exits it at once.`;
 };
 
 /** What a trader has to know before an account of the family leads, the worst first; empty when nothing acts otherwise for it. */
