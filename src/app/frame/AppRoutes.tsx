@@ -3,16 +3,7 @@ import { Navigate, Route, Routes } from 'react-router';
 import { NotFound } from '../../ui/page';
 import { Login } from '../signin/Login';
 import { BrokerNotAllowed } from './footer/BrokerNotAllowed';
-import {
-  Dashboard,
-  EmailVerify,
-  ForgotPasswordCard,
-  Home,
-  KambalaRedirect,
-  RegisterForm,
-  UpstoxRedirect,
-  ZerodhaRedirect,
-} from './screens';
+import { Dashboard, EmailVerify, ForgotPasswordCard, Home, RegisterForm } from './screens';
 
 interface AppRoutesProps {
   /** Empty when nobody is signed in. */
@@ -29,9 +20,6 @@ export const AppRoutes = ({ accessToken, restoredSessions }: AppRoutesProps) => 
       <Route path="/login" element={login} />
       <Route path="/register" element={<RegisterForm />} />
       <Route path="/not-allowed" element={<BrokerNotAllowed />} />
-      <Route path="/upstox-redirect" element={<UpstoxRedirect />} />
-      <Route path="/zerodha-redirect" element={<ZerodhaRedirect />} />
-      <Route path="/kambala-redirect" element={<KambalaRedirect />} />
       <Route path="/forget-password" element={<ForgotPasswordCard />} />
       <Route path="/" element={signedIn(<Home />)} />
       <Route path="/verify" element={signedIn(<EmailVerify />)} />

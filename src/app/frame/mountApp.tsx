@@ -4,6 +4,7 @@ import { inDesktop } from '../../shell/bridge/page';
 import { connectPageGateway } from '../../shell/gateway/page';
 import { App } from './App';
 import { startAgain } from './guards/startAgain';
+import { isReturnPage, ReturnPages } from './ReturnPages';
 
 export const mountApp = (): void => {
   if (!inDesktop()) connectPageGateway();
@@ -14,8 +15,6 @@ export const mountApp = (): void => {
     startAgain();
   };
   createRoot(document.getElementById('root')!, { onUncaughtError }).render(
-    <Router>
-      <App />
-    </Router>,
+    <Router>{isReturnPage(location.pathname) ? <ReturnPages /> : <App />}</Router>,
   );
 };

@@ -78,7 +78,14 @@ const ReturnPage = (props: ReturnPageProps) => {
   return (
     <Stack
       component="main"
-      sx={{ flex: 1, alignItems: 'center', justifyContent: 'center', gap: 2, p: 3, textAlign: 'center' }}
+      sx={{
+        minHeight: '100vh',
+        alignItems: 'center',
+        justifyContent: 'center',
+        gap: 2,
+        p: 3,
+        textAlign: 'center',
+      }}
     >
       {isWaiting ? (
         <CircularProgress aria-label="Please wait" />
