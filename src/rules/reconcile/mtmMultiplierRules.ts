@@ -34,11 +34,6 @@ export const removeMtmMultiplierRule = (cache: QueryClient, rule: MtmMultiplierR
   if (place >= 0) write(cache, rules.toSpliced(place, 1));
 };
 
-export const changeMtmMultiplierRules = (
-  cache: QueryClient,
-  change: (rule: MtmMultiplierRule) => MtmMultiplierRule,
-): void => write(cache, mtmMultiplierRules(cache).map(change));
-
 /** Answers how many rules there were. */
 export const clearMtmMultiplierRules = (cache: QueryClient): number => {
   const { length } = mtmMultiplierRules(cache);
