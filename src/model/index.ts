@@ -35,6 +35,7 @@ export {
   endOfLastDay,
   getInstrumentDetails,
   getNearestExpiryKey,
+  hasExpired,
 } from './instruments/contracts';
 export {
   AngleOneInstrumentIDs,

@@ -1,6 +1,6 @@
 import { now } from '../clock';
-import type { ContractExpiration, ContractExpirations } from '../records';
-import { formatDate } from './symbols';
+import type { ContractExpiration, ContractExpirations, TradingSymbol } from '../records';
+import { formatDate, parseExpiryDate, readSymbol } from './symbols';
 import { stocks } from './underlyings';
 
 const listed = (lotSize: string, freezeQty: string, time: string, days: string[]): ContractExpiration[] =>
@@ -60,6 +60,12 @@ export const endOfLastDay = (contract: ContractExpiration): Date => {
   const end = new Date(contract.expiry);
   end.setHours(23, 59, 59, 999);
   return end;
+};
+
+/** Whether an option, or its contract ("NIFTY 28AUG2025"), is over: from the day after the expiry on. */
+export const hasExpired = (symbol: TradingSymbol = ''): boolean => {
+  const expiry = parseExpiryDate(readSymbol(symbol).expiry);
+  return expiry !== null && now() >= new Date(expiry).setHours(24, 0, 0, 0);
 };
 
 /** Drops what has expired. An underlying without live contracts keeps an empty list. */

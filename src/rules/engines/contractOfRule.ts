@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { now, parseExpiryDate, readSymbol, type TradingSymbol } from '../../model';
+import { contractOf, hasExpired, type TradingSymbol } from '../../model';
 import { tellUntilClosed } from '../../ui/page';
 import type { RuleList } from '../ruleLists';
 import type { RuleMark } from '../ruleMark';
@@ -15,17 +15,14 @@ export const selectedContractName = (cache: QueryClient): string | undefined => 
 export const isOfSelected = (cache: QueryClient, { contract }: { contract?: string }): boolean =>
   contract === undefined || contract === selectedContractName(cache);
 
-/** From the day after the expiry on. Takes a contract, or an option of it. */
-export const hasExpired = (contract = ''): boolean => {
-  const expiry = parseExpiryDate(readSymbol(contract).expiry);
-  return expiry !== null && now() >= new Date(expiry).setHours(24, 0, 0, 0);
-};
-
-/** `left` are the options that it has watched and that are still open. */
-export const tellExpired = (title: string, contract: string, left: readonly TradingSymbol[] = []): void => {
+/** `expired` is the contract, or an option of it; `left` are the options that it has watched and that are still open. */
+export const tellExpired = (
+  title: string,
+  expired: TradingSymbol,
+  left: readonly TradingSymbol[] = [],
+): void => {
   const unwatched = left.length > 0 ? ` It watches ${left.join(', ')} no more.` : '';
-  const name = contract.split(' ', 2).join(' ');
-  tellUntilClosed(`${title} has ended with its contract, ${name}.${unwatched}`, 'warning');
+  tellUntilClosed(`${title} has ended with its contract, ${contractOf(expired)}.${unwatched}`, 'warning');
 };
 
 /** Rules of one kind, and what has to be known of them to end them with their contracts. */
@@ -47,12 +44,10 @@ export const endExpired = <Rule extends { id?: string; mark?: RuleMark }>(
   const endOf = (rule: Rule) => (rule.mark?.isExiting ? undefined : contractsOf(rule).find(hasExpired));
   const ended = list.read(cache).filter((rule) => endOf(rule));
   if (ended.length === 0) return;
-  for (const rule of ended)
-    tellExpired(
-      titleOf(rule),
-      endOf(rule)!,
-      legsOf?.(rule).filter((leg) => !hasExpired(leg)),
-    );
+  for (const rule of ended) {
+    const left = legsOf?.(rule).filter((leg) => !hasExpired(leg));
+    tellExpired(titleOf(rule), endOf(rule)!, left);
+  }
   list.change(
     cache,
     (rule) => endOf(rule) !== undefined,

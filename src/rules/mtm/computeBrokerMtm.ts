@@ -6,6 +6,7 @@ import {
   type BrokerAccount,
   backupMtmHistoryKey,
   brokerAccountsKey,
+  hasExpired,
   mtmHistoryKey,
   now,
   type PositionsStory,
@@ -15,7 +16,6 @@ import {
   tradingHours,
   utcDay,
 } from '../../model';
-import { hasExpired } from '../engines/contractOfRule';
 import { noteMtm } from './mtmOfToday';
 
 /** What an open position has brought at this price, with what was closed of it before. */

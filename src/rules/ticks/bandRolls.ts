@@ -1,6 +1,7 @@
 import type { OrderLeg } from '../../execution';
 import { type MarketTick, syntheticFuturesPriceKey } from '../../marketdata';
 import {
+  hasExpired,
   type InstrumentId,
   type NavInsData,
   navInsDataKey,
@@ -10,7 +11,6 @@ import {
 } from '../../model';
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
-import { hasExpired } from '../engines/contractOfRule';
 import { heldBackBy } from '../engines/heldBackBy';
 import { readStrikeKey, storyOf } from '../engines/heldPositions';
 import {

@@ -1,11 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { hasExpired } from '../../../model';
 import { getStoredValue, removeLocalStorageData } from '../../../model/page';
 import { keepStored } from '../../../orderupdates/page';
 import { atmSlTargetKey } from '../../keys';
 import type { AtmQtyCode, AtmSlTargetRecord, LimitKind } from '../../records';
 import { storedAtmSlTarget } from '../../storedKeys';
 import { wholeSteps } from '../../trailingSteps';
-import { hasExpired, isOfSelected, selectedContractName, tellExpired } from '../contractOfRule';
+import { isOfSelected, selectedContractName, tellExpired } from '../contractOfRule';
 
 export const readAtmLevel = (cache: QueryClient, kind: LimitKind): AtmSlTargetRecord | null => {
   const held = cache.getQueryData(atmSlTargetKey(kind));

@@ -9,6 +9,7 @@ import {
 } from '../../../execution/page';
 import {
   type BrokerAccount,
+  hasExpired,
   type InstrumentId,
   type PositionsStoryRow,
   pause,
@@ -17,7 +18,7 @@ import {
   userSettingsKey,
 } from '../../../model';
 import type { TickPage } from '../../ticks/followPositions';
-import { hasExpired, tellExpired } from '../contractOfRule';
+import { tellExpired } from '../contractOfRule';
 import { storyOf } from '../heldPositions';
 import { hasOrdersOut, isRolledAway, ordersEnded } from '../ruleOrders';
 import {
