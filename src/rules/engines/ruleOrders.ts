@@ -20,7 +20,7 @@ import type { TickPage } from '../ticks/followPositions';
 /** When a rule whose orders nobody has taken acts again: a broker that refuses everything must not be flooded. */
 export const TRY_AGAIN_MS = 10_000;
 /** Each try has its notices, but margin comes back unheard. */
-const LONGEST_REST_MS = 60_000;
+const LONGEST_PAUSE_MS = 60_000;
 
 interface LastOrders {
   legs: readonly OrderLeg[];
@@ -31,8 +31,8 @@ interface LastOrders {
   isCounted: boolean;
   isAnswered: boolean;
   counted?: Promise<void>;
-  /** Since nobody has taken them: how long the rule rests, and until when on the page's clock. */
-  refused?: { restMs: number; until: number };
+  /** Since nobody has taken them: how long the rule pauses, and until when on the page's clock. */
+  refused?: { pauseMs: number; until: number };
 }
 
 /** By the name that a rule gives itself. */
@@ -63,8 +63,8 @@ export const placeForRule = (page: OrdersPage, rule: string, input: RuleOrders):
   });
   void answer.then((result) => {
     if (result !== 'refused') return;
-    const restMs = before ? Math.min(2 * before.restMs, LONGEST_REST_MS) : TRY_AGAIN_MS;
-    last.refused = { restMs, until: performance.now() + restMs };
+    const pauseMs = before ? Math.min(2 * before.pauseMs, LONGEST_PAUSE_MS) : TRY_AGAIN_MS;
+    last.refused = { pauseMs, until: performance.now() + pauseMs };
   });
   last.counted = ordersCounted(cache, answer);
   void last.counted.then(() => {
@@ -74,7 +74,7 @@ export const placeForRule = (page: OrdersPage, rule: string, input: RuleOrders):
 };
 
 /** Whether a rule leaves its broker in peace, who has just refused its orders. */
-export const isResting = (cache: QueryClient, rule: string): boolean =>
+export const isPausing = (cache: QueryClient, rule: string): boolean =>
   performance.now() < (lastOrders(cache).get(rule)?.refused?.until ?? 0);
 
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;

@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
 import { strikeLimitRefusal } from '../../execution/page';
 import { perPage } from '../../model';
-import { isResting } from './ruleOrders';
+import { isPausing } from './ruleOrders';
 
 /** By the name that a rule gives itself: the level at which the trader's own strike limit has refused its orders. */
 const refusals = perPage(() => new Map<string, string>());
@@ -15,7 +15,7 @@ const refusals = perPage(() => new Map<string, string>());
 export const isRefusedAt = (cache: QueryClient, rule: string, level: string | undefined): boolean => {
   const refused = refusals(cache);
   if (refused.get(rule) !== level) refused.delete(rule);
-  return refused.has(rule) || isResting(cache, rule);
+  return refused.has(rule) || isPausing(cache, rule);
 };
 
 /**
