@@ -133,6 +133,8 @@ export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'correct
   positionBroker?: BrokerAccount;
   /** Meant to close or reduce a position. */
   isExit?: boolean;
+  /** Covers the sales of its series, and is bought only at the accounts that make one. */
+  isHedge?: boolean;
   /** Whose it is: the exit of that rule calls it off, and the legs of several rules may go out together. */
   rule?: string;
 }

@@ -25,6 +25,16 @@ await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
 prepareDays();
 playMoments({
+  'a timed entry buys no hedge for what his own limit refuses to sell': {
+    settings: { is_hedge: 1, max_strike: 2 },
+    holds: [{}],
+    happens: async (play) => {
+      const hasRead = play.listen();
+      play.act((page) => page.sellAt('10:00:30 AM', LOT));
+      await pass(30_000);
+      expect(hasRead('exceeds your allowed max strike')).toBe(true);
+    },
+  },
   'a move that the primary alone refuses opens no new strike there, and who holds one is named': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY, { part: 'Away' });

@@ -15,6 +15,7 @@ import { hedgesInTheWay, namesOf } from '../placement/decide/hedgesInTheWay';
 import { strikeLimitRefusal } from '../placement/decide/orderLimits';
 import { announceOrders } from '../placement/send/countOrders';
 import type { ExitOwner, FlowResult, OrderExecutor, OrderLeg, OrderTicket } from '../records';
+import { createHedges } from './createHedges';
 import { whileDeciding } from './decisions';
 import { type FlowPage, isOnPaper, runLegs } from './runExecutors';
 import { runRoll } from './runRoll';
@@ -110,6 +111,9 @@ const decideRoll = (tickets: readonly LegTicket[]): Map<OrderLeg, OrderExecutor[
   return decided;
 };
 
+const covers = (hedge: OrderLeg, { action, tradingSymbol, rule }: OrderLeg): boolean =>
+  action === 'SELL' && rule === hedge.rule && seriesOf(tradingSymbol) === seriesOf(hedge.tradingSymbol);
+
 const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
   const { cache, legs, setTimestamp } = orders;
   // All tickets come first: an order counts from its decision, and nothing may fail between that and its run.
@@ -117,11 +121,22 @@ const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
     cache,
     Promise.all(legs.map(async (leg) => ({ leg, ticket: await ticketOf(leg, orders) }))),
   );
-  const rolled = orders.isRoll && !isOnPaper(cache) ? decideRoll(tickets) : undefined;
+  const decided =
+    orders.isRoll && !isOnPaper(cache) ? decideRoll(tickets) : new Map<OrderLeg, OrderExecutor[]>();
+  /** The sales come before their hedges: these go only where they are made. */
+  const ordersOf = ({ leg, ticket }: LegTicket): OrderExecutor[] => {
+    const known = decided.get(leg);
+    if (known) return known;
+    const made = leg.isHedge
+      ? createHedges(ticket, tickets.filter((each) => covers(leg, each.leg)).flatMap(ordersOf))
+      : createOrderPromises(ticket);
+    decided.set(leg, made);
+    return made;
+  };
   const decide = (side: OrderLeg['action']) =>
     tickets
       .filter(({ leg }) => leg.action === side)
-      .map(({ leg, ticket }) => ({ leg, orders: rolled?.get(leg) ?? createOrderPromises(ticket) }));
+      .map((each) => ({ leg: each.leg, orders: ordersOf(each) }));
   const makeSells = () => decide('SELL').map((sell) => sell.orders);
 
   const buys = decide('BUY');

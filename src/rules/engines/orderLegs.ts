@@ -19,3 +19,10 @@ export const buildOrderLeg = (
   action: Side,
   netQuantity: number,
 ): OrderLeg => ({ tradingSymbol: optionSymbol(contract, type, strike), action, netQuantity });
+
+export const buildHedgeLeg = (
+  contract: Contract,
+  type: OptionType,
+  strike: number,
+  netQuantity: number,
+): OrderLeg => ({ ...buildOrderLeg(contract, type, strike, 'BUY', netQuantity), isHedge: true });

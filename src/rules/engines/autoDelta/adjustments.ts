@@ -10,7 +10,7 @@ import {
 import { AUTO_DELTA_METHODS, AUTO_SHIFT, type AutoDeltaRule, SHIFT_MODES, STRIKE_TYPES } from '../../records';
 import { strikeFromOffsetLabel } from '../../strikeLabels';
 import { intervalOf, isShort, rollLegs, type Selection, strikeAway } from '../heldPositions';
-import { buildOrderLeg } from '../orderLegs';
+import { buildHedgeLeg, buildOrderLeg } from '../orderLegs';
 import {
   deltaOf,
   type NetValues,
@@ -86,7 +86,7 @@ const optionsOf = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes, isHed
     legsOf: (type: OptionType, action: OrderLeg['action'], quantity: number): OrderLeg[] => {
       if (quantity === 0) return [];
       const leg = buildOrderLeg(book, type, strikes[type], action, quantity);
-      return isHedged ? [leg, buildOrderLeg(book, type, hedges[type], 'BUY', quantity)] : [leg];
+      return isHedged ? [leg, buildHedgeLeg(book, type, hedges[type], quantity)] : [leg];
     },
   };
 };

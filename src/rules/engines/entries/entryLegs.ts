@@ -3,7 +3,7 @@ import { type Hedging, hedgeStrikeOf, type OptionType } from '../../../model';
 import type { MultilegRule } from '../../records';
 import { strikeFromOffsetLabel } from '../../strikeLabels';
 import { readNumber } from '../../typedNumbers';
-import { buildOrderLeg } from '../orderLegs';
+import { buildHedgeLeg, buildOrderLeg } from '../orderLegs';
 import type { SelectedContract } from '../selectedContract';
 
 /** Where an entry's legs are placed, and how far out their hedges. */
@@ -43,7 +43,7 @@ const legsAt = ({ contract }: EntryMarket, strikes: EntryStrikes, { orderSide, q
 
 const hedgesOf = ({ contract, hedging }: EntryMarket, strikes: EntryStrikes, order: EntryOrder) =>
   CALL_AND_PUT.filter((type) => strikes[type] && order.hedgeFlag && order.orderSide === 'SELL').map((type) =>
-    buildOrderLeg(contract, type, hedgeStrikeOf(hedging, type, strikes[type]), 'BUY', order.quantity),
+    buildHedgeLeg(contract, type, hedgeStrikeOf(hedging, type, strikes[type]), order.quantity),
   );
 
 /** A call, a put or both, and behind them the hedge of each one that is sold. */
