@@ -6,6 +6,7 @@ import { createStandingNotice } from '../../marketdata/page';
 import { accountLabel, type PositionsStoryRow, perPage } from '../../model';
 import type { TickPage } from '../ticks/followPositions';
 import { storyOf } from './heldPositions';
+import { opposite } from './orderLegs';
 import { isOverStrikeLimit } from './strikeLimit';
 
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;
@@ -55,10 +56,10 @@ export const nameHedges = (
 
 /** Whether one has just been ordered where a roll opens a position. In a moment the positions show it. */
 export const isHedgeComing = ({ cache, primary }: RulePage, orders: readonly OrderLeg[]): boolean =>
-  orders.some(({ isExit, tradingSymbol, action }) => {
-    const otherSide = action === 'BUY' ? 'SELL' : 'BUY';
-    return !isExit && sideOrdersOf(cache, primary.id, tradingSymbol, otherSide).entriesInFlight > 0;
-  });
+  orders.some(
+    ({ isExit, tradingSymbol, action }) =>
+      !isExit && sideOrdersOf(cache, primary.id, tradingSymbol, opposite(action)).entriesInFlight > 0,
+  );
 
 /**
  * Asked before a rule acts, with all its orders: none is sent while a hedge is in the way of its roll, or where the strike

@@ -11,6 +11,7 @@ import type { LogContext } from '../../gateway';
 import { type PositionsStoryRow, perPage } from '../../model';
 import { flowDecided, isToldByAnswers, ordersCounted } from '../ordersCounted';
 import type { TickPage } from '../ticks/followPositions';
+import { opposite } from './orderLegs';
 
 /**
  * How a rule hands its orders over, and how long it keeps still afterwards: until the primary's positions show them. The
@@ -105,8 +106,7 @@ export const isRolledAway = ({ cache, primary }: RulePage, tradingSymbol: string
   return [...lastOrders(cache).values()].some(({ legs, isRoll, placedAt }) => {
     const exit = isRoll && legs.find(isExitOfIt);
     if (!exit) return false;
-    const opening = exit.action === 'BUY' ? 'SELL' : 'BUY';
-    return quantityOrderedSince(cache, primary.id, tradingSymbol, opening, placedAt) === 0;
+    return quantityOrderedSince(cache, primary.id, tradingSymbol, opposite(exit.action), placedAt) === 0;
   });
 };
 
