@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { listenForExits, useOrderLatency } from '../../execution/page';
-import { isMarketOpen } from '../../marketdata/page';
+import { useAtmValues } from '../../marketdata/page';
 import { accountLabel, perPage, primaryBrokerKey, type TradingSymbol, userSettingsKey } from '../../model';
 import {
   useInstrumentStoreContext,
@@ -11,7 +11,6 @@ import {
   useWhenChanged,
 } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
-import { useAfterMtmRefresh } from '../mtm/mtmHooks';
 import { areStopsAtBroker, canHoldStops, wantsStopsAtBroker } from './areStopsAtBroker';
 import { type StopOrderPage, StopOrderSync } from './syncStopOrders';
 
@@ -50,16 +49,16 @@ export const useStopOrderRelease = () => {
   return { release, restore };
 };
 
-/**
- * Does the same now and then while the market is open, but not while positions move. It needs no new price: at the opening none
- * of what was carried in has a stop order yet.
- */
+/** Does the same now and then while prices move, but not while positions do. */
 export const useBrokerSlVerify = (): void => {
   const page = useStopOrderPage();
   const { isExecutingSlRef } = useTimeStoreContext();
-  useAfterMtmRefresh(() => {
-    if (isMarketOpen() && !isExecutingSlRef.current) void syncOf(page).check(page);
+  const { data: atmValues } = useAtmValues();
+  const check = useEffectEvent(() => {
+    if (!isExecutingSlRef.current) void syncOf(page).check(page);
   });
+  // The ATM values are the clock of the rules.
+  useWhenChanged([atmValues], () => check());
 };
 
 /** No stop order fills beside an exit, whoever has ordered that. */

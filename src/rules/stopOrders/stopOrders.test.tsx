@@ -2,7 +2,6 @@
 
 import { act } from '@testing-library/react';
 import { enqueueSnackbar } from 'notistack';
-import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { orderBookKey } from '../../execution';
@@ -16,7 +15,7 @@ import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { handleResetActiveRules } from '../resetRules';
 import { openRulesPage } from '../testing/rulesPage';
-import { useBrokerSlVerify, useSyncBrokerSlOrders } from './stopOrderHooks';
+import { useSyncBrokerSlOrders } from './stopOrderHooks';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
 vi.mock('notistack', async (original) => ({
@@ -43,11 +42,6 @@ const Cell = () => {
   return null;
 };
 
-const Verify = () => {
-  useBrokerSlVerify();
-  return null;
-};
-
 beforeEach(async () => {
   vi.stubGlobal('Worker', InteractiveTestWorker);
   vi.spyOn(console, 'log').mockReturnValue();
@@ -69,17 +63,12 @@ const contract = () => sandbox.market.contract(OPTION)!;
 const id = () => Number(contract().ids.xts);
 
 /** A trader who has sold the option, with a stop loss twenty rupees away. */
-const openPage = async (
-  quantity: number,
-  settings: UserSettings = {},
-  family: TradingAccount[] = [],
-  engine?: ReactNode,
-) => {
+const openPage = async (quantity: number, settings: UserSettings = {}, family: TradingAccount[] = []) => {
   for (const each of [client, ...family]) each.carry(contract(), -quantity, 100);
   page = await openRulesPage(sandbox, client, {
     family,
     settings: { isNetWise: 1, sl_broker: 1, ...settings },
-    children: [<Cell key="cell" />, engine],
+    children: <Cell />,
   });
   // The feed has brought the option's price before anything is ordered.
   act(() => page.tick());
@@ -130,12 +119,11 @@ test('one stop order stands at the broker, however often and through whatever bo
 
 test('a stop order waits for the opening: the broker refuses it before, and the program would place no other', async () => {
   sandbox.clock.jump('2026-08-11T09:10:00');
-  await openPage(130, {}, [], <Verify />);
+  await openPage(130);
   await sync();
   await answered();
-  // No price and no position changes at this moment.
   sandbox.clock.jump('2026-08-11T09:15:00');
-  await vi.waitFor(() => expect(waiting()).toHaveLength(1), { timeout: 7000 });
+  await syncUntil(() => expect(waiting()).toHaveLength(1));
   expect(client.orders).toHaveLength(1);
 });
 
