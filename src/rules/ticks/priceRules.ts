@@ -9,16 +9,10 @@ import {
   readSymbol,
   setting,
 } from '../../model';
-import { putLine, replaceLines } from '../descriptions';
-import { heldBackBy, waitsForHedge } from '../engines/heldBackBy';
+import { replaceLines } from '../descriptions';
+import { heldBackBy } from '../engines/heldBackBy';
 import { closingLeg, openingLeg, rollLegs, storyOf } from '../engines/heldPositions';
-import {
-  isLineOf,
-  priceActions,
-  priceCheckLine,
-  priceChecks,
-  removeRule,
-} from '../engines/price/priceRecords';
+import { isLineOf, priceActions, priceChecks, removeRule } from '../engines/price/priceRecords';
 import { isBeingClosed, TRY_AGAIN_MS } from '../engines/ruleOrders';
 import { isRefusedAt } from '../engines/strikeLimit';
 import { tellTraded } from '../engines/tellTraded';
@@ -128,8 +122,6 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   // Applied before the search: no other tick may begin a second one.
   cache.setQueryData(key, firedRule(armed, before));
   const applied = cache.getQueryData(key);
-  // While a hedge is in its way it searches now and then, and its line keeps its place.
-  if (!waitsForHedge(cache, checkOf(before))) replaceLines(cache, isLineOf(key));
   const targetStrike = await reentryStrike(before, Number(armed.target), page);
 
   if (cache.getQueryData(key) !== applied) return;
@@ -140,7 +132,6 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
     ? 'an exit'
     : heldBackBy(page, checkOf(row), String(armed.target), orders);
   if (obstacle) {
-    putLine(cache, isLineOf(key), priceCheckLine(row, armed));
     if (obstacle === 'a hedge') await pause(SEARCH_AGAIN_MS);
     if (cache.getQueryData(key) === applied) cache.setQueryData(key, armed);
     return;

@@ -81,10 +81,7 @@ const addRangeCheckRule = (values: PriceRuleValues, { cache, positions }: PriceB
     else removeRule(cache, key);
   }
   const isItsLine = (line: RuleDescription) => isOfKind(line, 'RangeCheck');
-  if (!from || !to || !selected.some(isShort)) {
-    removeRule(cache, rangeCheckKey);
-    return replaceLines(cache, isItsLine);
-  }
+  if (!from || !to || !selected.some(isShort)) return removeRule(cache, rangeCheckKey);
   cache.setQueryData(rangeCheckKey, { from, to });
   putLine(cache, isItsLine, rangeCheckLine({ from, to }));
 };
@@ -99,7 +96,6 @@ export const cleanupPriceRules = (book: PriceBook): void => {
   const isOver = (line: RuleDescription) =>
     isOfKind(line, 'PriceCheck', 'PriceAction') && flat.has(line.queryKey[2]);
   for (const { queryKey } of readDescriptions(cache).filter(isOver)) removeRule(cache, queryKey);
-  replaceLines(cache, isOver);
 };
 
 /** Writes the check, action or range check of every short of the selected contract. */

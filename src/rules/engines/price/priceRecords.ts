@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { InstrumentId, PositionsStoryRow } from '../../../model';
 import { cacheFamily } from '../../../model/page';
+import { replaceLines } from '../../descriptions';
 import {
   priceActionRuleKey,
   priceCheckRuleKey,
@@ -22,11 +23,14 @@ import { strikeAway } from '../heldPositions';
 export const priceChecks = cacheFamily<InstrumentId, PriceCheckRule>(priceCheckRuleKey);
 export const priceActions = cacheFamily<InstrumentId, PriceActionRule>(priceActionRuleKey);
 
-export const removeRule = (cache: QueryClient, queryKey: readonly unknown[]): void =>
-  cache.removeQueries({ queryKey, exact: true });
-
 export const isLineOf = (queryKey: readonly unknown[]) => (line: RuleDescription) =>
   String(line.queryKey) === String(queryKey);
+
+/** With its line. */
+export const removeRule = (cache: QueryClient, queryKey: readonly unknown[]): void => {
+  cache.removeQueries({ queryKey, exact: true });
+  replaceLines(cache, isLineOf(queryKey));
+};
 
 const lineKeyOf = (row: PositionsStoryRow) => `${row.strikePrice}${row.derivativeType}-${row.instrument}`;
 
