@@ -442,4 +442,16 @@ playMoments({
     },
     leaves: [{ [CE]: -1 }, { [CE]: -1 }],
   },
+  'who closes by keys at a family account one half after the other closes both everywhere': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 0.5 }],
+    holds: [{ [CE]: -HELD * LOT }, { [CE]: (-HELD / 2) * LOT }],
+    happens: async (play) => {
+      play.tellLate(FAMILY, 2500);
+      play.act((page) => page.showAccount(2));
+      for (let half = 1; half <= 2; half++) {
+        play.act((page) => page.pressKey('buy', symbolOf(CE), LOT));
+        await pass(1000);
+      }
+    },
+  },
 });

@@ -12,12 +12,19 @@ import {
 } from '../../model';
 import type { FamilyPlace, Press, PressedOrder } from './decidePress';
 
-/** What the primary has for a press on a family account's row to close; nothing while nobody knows. */
-const heldByPrimary = (
+/** What is left once the exits on their way have filled: one account shows it later than another. They may close it all. */
+export const withoutLeaving = (
   cache: QueryClient,
-  primaryId: number,
-  { tradingSymbol, side }: Press,
-): number | undefined => {
+  accountId: number,
+  { tradingSymbol, side, held }: Press,
+): number => {
+  const leaving = quantityOnItsWay(cache, accountId, tradingSymbol, side);
+  return leaving < held ? held - leaving : held;
+};
+
+/** What the primary has for a press on a family account's row to close; nothing while nobody knows. */
+const heldByPrimary = (cache: QueryClient, primaryId: number, press: Press): number | undefined => {
+  const { tradingSymbol, side } = press;
   const rows = cache.getQueryData(positionsStoryKey(primaryId))?.data;
   if (!rows) return undefined;
   const net = rows.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
@@ -26,7 +33,7 @@ const heldByPrimary = (
   const held = Math.max(0, side === 'BUY' ? -net : net) + opening;
   // One that takes no orders need not hold what the others do.
   const isIdle = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-  return isIdle && held === 0 ? undefined : held;
+  return isIdle && held === 0 ? undefined : withoutLeaving(cache, primaryId, { ...press, held });
 };
 
 export const familyPlaceOf = (

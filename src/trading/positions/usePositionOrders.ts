@@ -16,7 +16,7 @@ import { isExitTriggredKey } from '../../rules';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import type { PositionActions } from '../records';
 import { decidePress, type Press, type PressedOrder } from './decidePress';
-import { familyPlaceOf, whyLeftOut } from './familyPlace';
+import { familyPlaceOf, whyLeftOut, withoutLeaving } from './familyPlace';
 import { type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
 
@@ -55,7 +55,9 @@ export const usePositionOrders = () => {
     const account = accounts?.find(({ id }) => id === positionBroker.id) ?? positionBroker;
     const rounding = roundingOf(cache.getQueryData(userSettingsKey));
     const lots = { size: contractOf(press.tradingSymbol).LotSize || 1, rounding };
-    const order = decidePress(press, familyPlaceOf(cache, account, primaryBroker, press), lots);
+    const held = withoutLeaving(cache, account.id, press);
+    const place = familyPlaceOf(cache, account, primaryBroker, press);
+    const order = decidePress({ ...press, held }, place, lots);
     return { order, refusal: whyLeftOut(cache, account, order) };
   };
 
