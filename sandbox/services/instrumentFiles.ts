@@ -114,12 +114,8 @@ const kambalaRow = (contract: Contract): KambalaInstrument => ({
   TradingSymbol: contract.symbols.Kambala,
 });
 
-/** Every market lists the same contracts on a day, and a test opens many of them. */
-let made = { day: '', files: new Map<string, Answer>() };
-const filesOf = (day: string) => {
-  if (made.day !== day) made = { day, files: new Map() };
-  return made.files;
-};
+/** By day and name: every market lists the same contracts on a day, and a test opens many of them. */
+const made = new Map<string, Answer>();
 
 /** The store of the nine instrument files. Each is made when a day first asks for it. */
 export const instrumentFiles = (market: Market): Service => {
@@ -142,12 +138,9 @@ export const instrumentFiles = (market: Market): Service => {
         request.header('x-api-key') === instrumentKeys.id &&
         request.header('x-api-secret') === instrumentKeys.secret;
       refuseUnless(isKnown, 'Access denied', 403);
-      const today = filesOf(market.day);
-      let file = today.get(name);
-      if (!file) {
-        file = { status: 200, text: Buffer.from(JSON.stringify(make())) };
-        today.set(name, file);
-      }
+      const key = `${market.day} ${name}`;
+      const file = made.get(key) ?? { status: 200, text: Buffer.from(JSON.stringify(make())) };
+      made.set(key, file);
       return file;
     };
 

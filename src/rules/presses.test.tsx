@@ -6,19 +6,22 @@ import { prepareDays } from './testing/days/page';
 import { chosenSeeds } from './testing/days/seeds';
 import { pressButtons } from './testing/presses/course';
 import { drawFamily, inUnits } from './testing/presses/plan';
+import { rollOntoHedges } from './testing/presses/rolls';
 import { scene } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
 prepareDays();
-for (const seed of chosenSeeds('1,4,10,20,211')) {
+for (const seed of chosenSeeds('1,10,20,36,61,211')) {
   const family = drawFamily(seed);
-  const { accounts, settings, books } = family;
-  scene(
-    `each account holds what the button says: ${seed}`,
-    { accounts, settings, holds: books.map(inUnits) },
-    async (play) => {
+  const { accounts, settings, books, rule } = family;
+  const setup = { accounts, settings, holds: books.map(inUnits) };
+  if (rule)
+    scene(`no rule rolls onto a hedge: ${seed}`, setup, async (play) => {
+      expect(await rollOntoHedges(play, rule), JSON.stringify(family)).toBe('the hedges stay');
+    });
+  else
+    scene(`each account holds what the button says: ${seed}`, setup, async (play) => {
       expect(await pressButtons(play, family), JSON.stringify(family)).toBe('all is as the buttons say');
-    },
-  );
+    });
 }

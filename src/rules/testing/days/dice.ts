@@ -42,6 +42,7 @@ const uses = {
   standing: 211,
   presses: 220,
   'presses of a day': 221,
+  'rolls onto hedges': 222,
   breaks: 90,
   'wider breaks': 94,
 };

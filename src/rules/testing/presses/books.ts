@@ -17,7 +17,18 @@ export const traded = (book: Book, option: string, lots: number): Book => {
 export const copiesOf = (accounts: readonly Partial<BrokerAccount>[]) => {
   const factor = (place: number) => Number(accounts[place]!.multiplier ?? 1);
   const shift = (place: number) => Number(accounts[place]!.copy_to ?? 0);
+  /** What they hold beside a primary with this book. */
+  const all = (primary: Book): Book[] =>
+    accounts.map((_, place) =>
+      Object.fromEntries(
+        Object.entries(primary).map(([option, lots]) => [
+          shifted(option, shift(place)),
+          lots * factor(place),
+        ]),
+      ),
+    );
   return {
+    all,
     factor,
     copied: (option: string, place: number) => shifted(option, shift(place)),
     atPrimary: (option: string, place: number) => shifted(option, -shift(place)),

@@ -9,9 +9,24 @@ import { presses } from './presses';
 
 const PRESSES = 5;
 
+interface Outcome {
+  /** What each account holds; nothing of one that is switched off is looked at. */
+  books: readonly Book[];
+  off: ReadonlySet<number>;
+  /** Whether an error or a warning has named all of these since the press. */
+  isTold: ReturnType<Scene['listen']>;
+}
+
+/** What a family account alone holds stays open after an exit, and the trader has to hear of it. */
+const unnamed = ({ clients }: Scene, { books, off, isTold }: Outcome): string[] =>
+  books.flatMap((book, place) =>
+    off.has(place) ? [] : Object.keys(book).filter((option) => !isTold(clients[place]!.clientCode, option)),
+  );
+
 /** Answers the first press after which an account holds something else than the button says, or of which nobody has told. */
 export const pressButtons = async (play: Scene, { seed, accounts, settings, books }: Family) => {
   const dice = diceFor('presses of a day', seed);
+  const copies = copiesOf(accounts);
   const off = new Set<number>();
   let due: readonly Book[] = books;
   let shown = 0;
@@ -28,7 +43,7 @@ export const pressButtons = async (play: Scene, { seed, accounts, settings, book
     const name = dice.pick(Object.keys(presses) as (keyof typeof presses)[]);
     const screen = { shown, isOff: off.has(shown), books: due, settings, act: play.act };
     const isTold = play.listen();
-    const next = presses[name]({ ...dice, ...copiesOf(accounts), ...screen });
+    const next = presses[name]({ ...dice, ...copies, ...screen });
     if (!next) continue;
     const what = `${name} at account ${shown}`;
     diary.note(what);
@@ -40,12 +55,11 @@ export const pressButtons = async (play: Scene, { seed, accounts, settings, book
     await pass(4000);
     if (!isDone()) return `${what}: ${JSON.stringify({ held: play.holdings(), due: due.map(inUnits) })}`;
     if (isRefused && !isTold()) return `${what}: nothing happens, in silence`;
-    const isNamed = (option: string, place: number) => isTold(play.clients[place]!.clientCode, option);
-    if (name === 'exit')
-      for (const [place, book] of due.entries())
-        for (const option of Object.keys(book))
-          if (!off.has(place) && !isNamed(option, place))
-            return `${what}: ${option} stays at ${place}, in silence`;
+    const left = name === 'exit' ? unnamed(play, { books: due, off, isTold }) : [];
+    if (left.length > 0) return `${what}: ${left} stay open, in silence`;
+    const isInLine = off.size === 0 && isDeepStrictEqual(due, copies.all(due[0]!));
+    if (!isRefused && isInLine && Object.keys(due[0]!).length > 0 && isTold())
+      return `${what}: a false alarm`;
   }
   return 'all is as the buttons say';
 };

@@ -107,13 +107,9 @@ const exit =
     );
   };
 
-const reconcile: Press = ({ act, books, copied, factor }) => {
+const reconcile: Press = ({ act, books, all }) => {
   act((page) => page.reconcile());
-  return books.map((_, place) =>
-    Object.fromEntries(
-      Object.entries(books[0]!).map(([option, lots]) => [copied(option, place), lots * factor(place)]),
-    ),
-  );
+  return all(books[0]!);
 };
 
 export const presses = {
