@@ -27,7 +27,7 @@ export const seedMtmLimitFromSettings = (
   }));
 };
 
-/** The service's 0 may be a level or none: the limit in force tells. In the form none is null, and a level is no number 0. */
+/** The service's 0 may be a level or none: the limit in force tells. The form takes the number for none, and a text for a level. */
 export const withShownLimits = (cache: QueryClient, settings: UserSettings): UserSettings => {
   const shown = { ...settings };
   for (const kind of MTM_LIMITS) {
