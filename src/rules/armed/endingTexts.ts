@@ -15,12 +15,12 @@ export const endingText = (cache: QueryClient, kinds?: readonly ArmedKind[]): st
   return sentences.filter(Boolean).join(' ');
 };
 
-export const namesOf = (accounts: readonly BrokerAccount[]): string =>
+export const accountNames = (accounts: readonly BrokerAccount[]): string =>
   new Intl.ListFormat('en-GB').format(accounts.map(accountLabel));
 
 /** What he has to know before accounts are disabled or deleted; empty when none of them holds a position. */
 export const leftOpenText = (cache: QueryClient, accounts: readonly BrokerAccount[]): string => {
-  const holders = namesOf(holdersAmong(cache, accounts));
+  const holders = accountNames(holdersAmong(cache, accounts));
   return holders
     ? `Positions are open at ${holders}, and no stop loss, limit or exit will close them any more.`
     : '';

@@ -10,7 +10,7 @@ import { outOfLineWith } from '../reconcile/cachedBooks';
 import { familyAccounts, isTradingOnPaper } from '../reconcile/family';
 import type { LimitKind } from '../records';
 import { openRows } from './countArmed';
-import { leftOpenText, namesOf } from './endingTexts';
+import { accountNames, leftOpenText } from './endingTexts';
 
 /** Nobody reads more of them. */
 const MOST_SENTENCES = 2;
@@ -27,7 +27,7 @@ const isPastLimit = (cache: QueryClient, account: BrokerAccount): boolean => {
 /** What happens to the positions of the others: the automatic reconcile trades them, or no exit reaches them any more. */
 const othersText = (cache: QueryClient, account: BrokerAccount): string => {
   const isAutomatic = setting(cache.getQueryData(userSettingsKey), 'autoReconcile');
-  const traded = isAutomatic ? namesOf(outOfLineWith(cache, account)) : '';
+  const traded = isAutomatic ? accountNames(outOfLineWith(cache, account)) : '';
   if (traded) return `The automatic reconcile will trade ${traded} to fit the positions of this one.`;
   const own = openRows(cache, account.id);
   const isOutOfReach = (other: BrokerAccount) => {
