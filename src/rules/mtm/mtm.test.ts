@@ -160,3 +160,15 @@ test('the settings give a level once, and what the page has stored goes before t
   );
   expect(seed('SL')).toEqual({ value: '-2500.00', qty: '0.5 S', trailing: true, isManual: true });
 });
+
+test('a reload leaves a trailing MTM stop loss where it stands', () => {
+  vi.setSystemTime(new Date(`${DAY}T10:00:00`));
+  const settings = { predefined_mtm_sl: -5000, trail_mtm_start_point: 1000, trail_mtm_amount: '500' };
+  const key = mtmSlTargetKey('SL');
+  const trail = (mtm: number) => updateMtmTrailingStopLoss(cache, -5000, mtm, settings);
+  cache.setQueryData(key, { value: '-5000', trailing: true });
+  expect([1000, 5000].map(trail)).toEqual([null, '-3000.00']);
+  cache.clear();
+  updateMTMPredefine(cache, 'SL', settings, undefined);
+  expect([3600, 5000, 6000].map(trail)).toEqual([null, null, '-2500.00']);
+});

@@ -21,9 +21,11 @@ export const updateMTMPredefine = (
   const stored = storedMtmRecord(kind);
   cache.setQueryData(mtmSlTargetKey(kind), (present) => ({
     ...present,
+    trailing: false,
+    // A trailing stop loss goes on from its anchor.
+    ...stored,
     value: (isValidValue(stored?.value) ? Number(stored?.value) : level).toFixed(2),
     qty: stored?.qty || '1',
-    trailing: stored?.trailing ?? false,
     isManual: true,
   }));
 };
