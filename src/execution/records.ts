@@ -72,8 +72,8 @@ export interface OrderTicket {
   isPartOfRoll?: boolean;
   /** Of an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
   isWhole?: boolean;
-  /** Of what a roll opens: the units that it closes for it on an account. They are moved also where the share is less. */
-  closedOn?: (accountId: number) => number;
+  /** Of what a roll opens, and of a hedge: the units on an account that it is to match, also where the share is less. */
+  matchedOn?: (accountId: number) => number;
   /** Of an entry: the rule that opens by it. */
   rule?: string;
   /** The sale that a price rule's exit has announced by its tag. */

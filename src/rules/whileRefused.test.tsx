@@ -25,6 +25,16 @@ await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
 prepareDays();
 playMoments({
+  'a family account buys a lot of the hedge also where its share is less': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 0.5 }],
+    settings: { is_hedge: 1, hedge_interval: 4, sell_multiplier: 2 },
+    holds: [{}],
+    happens: async ({ act }) => act((page) => page.sell(symbolOf(CE), LOT)),
+    leaves: [
+      { 'CE 24700': 1, [CE]: -2 },
+      { 'CE 24700': 1, [CE]: -1 },
+    ],
+  },
   'a timed entry buys no hedge for what his own limit refuses to sell': {
     settings: { is_hedge: 1, max_strike: 2 },
     holds: [{}],

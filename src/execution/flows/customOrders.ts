@@ -123,7 +123,7 @@ const orNotice = async (
 const closedByLevel = async (
   { isExit, exitId }: CustomOrder,
   { cache }: OrderSurroundings,
-): Promise<OrderTicket['closedOn']> => {
+): Promise<OrderTicket['matchedOn']> => {
   if (isExit || !exitId) return undefined;
   await whileDeciding(cache, decisionsMade(cache));
   return (accountId) => {
@@ -136,8 +136,8 @@ const closedByLevel = async (
 export const placeCustomBuy = (order: CustomOrder, page: OrderSurroundings): Promise<FlowResult> =>
   orNotice('BUY', order, async () => {
     const ticket = await ticketFor(order, page, 'BUY', symbolOf(order, page), order.quantity);
-    const closedOn = await closedByLevel(order, page);
-    return runLegs({ ...page, buys: [createOrderPromises({ ...ticket, isExit: order.isExit, closedOn })] });
+    const matchedOn = await closedByLevel(order, page);
+    return runLegs({ ...page, buys: [createOrderPromises({ ...ticket, isExit: order.isExit, matchedOn })] });
   });
 
 /** It was chosen for the selected underlying: the strikes of another lie closer together, or further apart. */

@@ -17,7 +17,7 @@ import { announceOrders } from '../placement/send/countOrders';
 import type { ExitOwner, FlowResult, OrderExecutor, OrderLeg, OrderTicket } from '../records';
 import { createHedges } from './createHedges';
 import { whileDeciding } from './decisions';
-import { type FlowPage, isOnPaper, runLegs } from './runExecutors';
+import { type FlowPage, isOnPaper, runLegs, unitsByAccount } from './runExecutors';
 import { runRoll } from './runRoll';
 
 type LegOrders = ExitOwner &
@@ -104,9 +104,7 @@ const decideRoll = (tickets: readonly LegTicket[]): Map<OrderLeg, OrderExecutor[
     if (leg.isExit) continue;
     const exit = exitBefore(leg, legs);
     const closing = (exit && decided.get(exit)) ?? [];
-    const closedOn = (accountId: number) =>
-      closing.reduce((sum, { brokerId, quantity }) => sum + (brokerId === accountId ? quantity : 0), 0);
-    decided.set(leg, createOrderPromises({ ...ticket, closedOn }));
+    decided.set(leg, createOrderPromises({ ...ticket, matchedOn: unitsByAccount(closing) }));
   }
   return decided;
 };

@@ -17,6 +17,12 @@ export const isOnPaper = (cache: QueryClient): boolean =>
 /** What of an order is not sent. */
 export type Unsent = Pick<OrderExecutor, 'label' | 'quantity' | 'tradingSymbol'>;
 
+/** Answers how many units of these orders an account gets. */
+export const unitsByAccount =
+  (orders: readonly OrderExecutor[]) =>
+  (accountId: number): number =>
+    orders.reduce((sum, { brokerId, quantity }) => sum + (brokerId === accountId ? quantity : 0), 0);
+
 /** Sends the orders of one action, and knows what they have come to. */
 export class OrderRun {
   #isAnyMissing = false;

@@ -11,8 +11,8 @@ const soldBy = (market: OrderSnapshot, accountId: number, tradingSymbol: string)
   netQuantity(market, accountId, tradingSymbol);
 
 /**
- * What an account gets of the new strike of a roll: its copy in whole lots, but no less than it closes for that, up to its
- * share rounded up. Nothing is sold by rounding beyond its share of all that the primary then has sold there.
+ * What an account gets of the new strike of a roll, or of a hedge: its copy in whole lots, but no less than it closes or
+ * sells for that, up to its share rounded up. Nothing is sold by rounding beyond its share of all that the primary then has sold there.
  */
 export const movedLots = (
   ticket: OrderTicket,
@@ -21,8 +21,8 @@ export const movedLots = (
   market: OrderSnapshot,
   lotSize: number,
 ): number => {
-  if (!ticket.closedOn) return copied;
-  const moved = Math.max(copied, Math.min(ticket.closedOn(account.id), upToLots(quantity, lotSize)));
+  if (!ticket.matchedOn) return copied;
+  const moved = Math.max(copied, Math.min(ticket.matchedOn(account.id), upToLots(quantity, lotSize)));
   const isRoundedUp = moved - quantity >= 1;
   if (!isRoundedUp || ticket.orderSide === 'BUY' || !market.primary) return moved;
   const atPrimary = soldBy(market, market.primary.id, ticket.tradingSymbol) + ticket.orderQuantity;
