@@ -272,6 +272,15 @@ it('connects Upstox, Zerodha and Kambala through their return pages in a plain b
     await loadsAfter(page, () => user.confirm('Save'));
     addresses.push(page.url());
 
+    if (client.broker === 'Upstox') {
+      const brokerPage = page.url();
+      await page.goBack();
+      await page.waitForFunction(
+        () =>
+          (performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming).type === 'reload',
+      );
+      await page.goto(brokerPage);
+    }
     if (client.broker === 'Zerodha') {
       const brokerPage = page.url();
       const state = JSON.stringify({ interactiveUserId: 'STRANGER', access_token: 'of a stranger' });
