@@ -272,7 +272,8 @@ describe('in the desktop program', () => {
       });
       await logIn(familyTrader);
       await ends();
-      expect(notices()).toEqual(notice ? [expect.stringMatching(`^${notice}`)] : []);
+      // The one in the form stays.
+      expect(notices()).toEqual(notice ? [notice, expect.stringMatching(`^${notice}`)] : []);
       expect(reload).not.toHaveBeenCalled();
       await waitFor(() =>
         expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Login now' }).disabled).toBe(false),

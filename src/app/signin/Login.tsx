@@ -1,3 +1,4 @@
+import Alert from '@mui/material/Alert';
 import Button from '@mui/material/Button';
 import Checkbox from '@mui/material/Checkbox';
 import FormControlLabel from '@mui/material/FormControlLabel';
@@ -39,7 +40,7 @@ export const Login = () => {
     setErrors({});
   };
   const { savedLogins, remember, forget, remove } = useSavedLogins(fill);
-  const { logIn, isBusy, totpDialog } = useLogin((accepted) => {
+  const { logIn, isBusy, refusal, totpDialog } = useLogin((accepted) => {
     if (isRemembered) remember(accepted.email.trim(), accepted.password);
     else forget(accepted.email.trim());
   });
@@ -93,6 +94,7 @@ export const Login = () => {
             Forgot?
           </Link>
         </Stack>
+        {refusal && <Alert severity="error">{refusal}</Alert>}
         <Button type="submit" variant="contained" loading={isBusy}>
           Login now
         </Button>

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
+import { useState } from 'react';
 import { deleteMtmDatabase } from '../../model/page';
 import type { AccountBootstrapData } from '../../model/user/records';
 import { type Credentials, failureSaying } from '../../shell/account';
@@ -19,7 +20,12 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
   const { mutateAsync: askForLogin } = useUserLogin();
   const { sendCode } = useEmailCode();
   const { keepUser, applySettings, tradeOnPaper } = useStartSession();
-  const { runPrimaryBrokerTokenStep, isLoggingInByCode, totpDialog } = usePrimaryBrokerTokenStep(leaveFor);
+  /** Why the last login has failed. It stays where the user tries again. */
+  const [refusal, setRefusal] = useState('');
+  const { runPrimaryBrokerTokenStep, isLoggingInByCode, totpDialog } = usePrimaryBrokerTokenStep(
+    leaveFor,
+    setRefusal,
+  );
   const [isBusy, run] = useBusy();
 
   const startSession = async (account: AccountBootstrapData, email: string) => {
@@ -47,13 +53,14 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
 
   const attempt = async (credentials: Credentials) => {
     const { email } = credentials;
+    setRefusal('');
     logInfo(`User Action Login [User: ${email}]`, { email });
     let account: AccountBootstrapData;
     try {
       account = await askForLogin(credentials);
       if (!account?.access_token) throw failureSaying('The answer brought no session.');
     } catch (failure) {
-      notifyFailure(failure, 'Authentication failed. ');
+      setRefusal(notifyFailure(failure, 'Authentication failed. '));
       return;
     }
     onAccepted(credentials);
@@ -62,5 +69,5 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
 
   // The history on this computer may be another user's.
   const logIn = (credentials: Credentials) => run(() => attempt(credentials).finally(deleteMtmDatabase));
-  return { logIn, isBusy: isBusy || isLoggingInByCode || isLeaving, totpDialog };
+  return { logIn, isBusy: isBusy || isLoggingInByCode || isLeaving, refusal, totpDialog };
 };

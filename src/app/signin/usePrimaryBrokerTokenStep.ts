@@ -19,10 +19,13 @@ const openSessions = async (accounts: BrokerAccount[]): Promise<BrokerAccount[]>
 };
 
 /** Opens the sessions at the brokers that a login needs. */
-export const usePrimaryBrokerTokenStep = (leaveFor: (address: string) => void) => {
+export const usePrimaryBrokerTokenStep = (
+  leaveFor: (address: string) => void,
+  onRefused: (reason: string) => void,
+) => {
   const cache = useQueryClient();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
-  const logInOnWebPage = useWebLogin();
+  const logInOnWebPage = useWebLogin(onRefused);
 
   const logInCopyingAccounts = async (accounts: BrokerAccount[]) => {
     // An account that cannot log in keeps the session that it has.

@@ -17,8 +17,9 @@ import { forgetMtmLimits } from './mtmLimits';
 /**
  * Gives the function that logs the primary account in on its broker's own page: in a window of the desktop
  * program, after which this page starts anew, or in place of this page, with the broker's return page to follow.
+ * `onRefused` hears why it has failed.
  */
-export const useWebLogin = () => {
+export const useWebLogin = (onRefused: (reason: string) => void) => {
   const cache = useQueryClient();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const webLogins = useWebLogins(useCreateBroker().mutateAsync);
@@ -43,15 +44,15 @@ export const useWebLogin = () => {
       const code = await askForCode(bridge, login, account);
       if (!code) return;
       const reply = await login.openSession(code);
-      if (reply.isError) return notifyRefusal(reply.message);
+      if (reply.isError) return onRefused(notifyRefusal(reply.message));
       logFormSubmit(brokerServer);
       const saved = 'data' in reply ? reply.data : undefined;
       if (saved?.length) startAnew(saved);
       else if (brokerServer === 'Kambala')
-        notifyRefusal((saved as { message?: string } | undefined)?.message);
+        onRefused(notifyRefusal((saved as { message?: string } | undefined)?.message));
       else startAnew(accounts);
     } catch (failure) {
-      notifyFailedLogin(failure, brokerServer);
+      onRefused(notifyFailedLogin(failure, brokerServer));
     }
   };
 };

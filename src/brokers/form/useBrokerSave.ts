@@ -41,8 +41,8 @@ export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
     const bridge = ipcBridge();
     if (!bridge) return void leaveForBroker(login, account);
 
-    const code = await askForCode(bridge, login, account).catch((failure) =>
-      notifyFailedLogin(failure, server),
+    const code = await askForCode(bridge, login, account).catch(
+      (failure) => void notifyFailedLogin(failure, server),
     );
     if (!code) return undefined;
     // The user may have been at the broker's page for minutes.

@@ -76,17 +76,17 @@ const keepForReturn = ({
   }
 };
 
-export const notifyRefusal = (message?: string): void => {
-  enqueueSnackbar(message || NO_TOKEN, { variant: 'error' });
+/** Answers the notice. */
+export const notifyRefusal = (message = ''): string => {
+  const text = message || NO_TOKEN;
+  enqueueSnackbar(text, { variant: 'error' });
+  return text;
 };
 
-/** A window that the user has closed is no failure. */
-export const notifyFailedLogin = (failure: unknown, server: string): void => {
-  if (catchErrors(failure).isError) {
-    notifyFailure(failure);
-    return;
-  }
+/** Answers the notice. A window that the user has closed is no failure, and has none. */
+export const notifyFailedLogin = (failure: unknown, server: string): string => {
+  if (catchErrors(failure).isError) return notifyFailure(failure);
   const { message } = Object(failure) as { message?: string };
   const text = typeof failure === 'string' ? failure : message || `${server} Authentication failed`;
-  if (!text.includes('User closed login window')) enqueueSnackbar(withoutChannel(text), { variant: 'error' });
+  return text.includes('User closed login window') ? '' : notifyRefusal(withoutChannel(text));
 };
