@@ -55,8 +55,8 @@ export { useIsExitTriggred, useRaiseExitFlag } from './exitFlag';
 export { unrealizedMtm } from './mtm/computeBrokerMtm';
 export { levelRefusal } from './mtm/levelRefusal';
 export { useMtmData } from './mtm/mtmHooks';
-export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
-export { anchorsAt } from './mtm/mtmStopLoss';
+export { changeMtmRecord, clearMtmLimit, mtmLevelOf, storedMtmRecord } from './mtm/mtmRecords';
+export { anchorsAt, seedMtmLimitFromSettings } from './mtm/mtmStopLoss';
 export {
   MTM_LIMITS,
   mtmSettingOf,

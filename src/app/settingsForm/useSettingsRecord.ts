@@ -5,14 +5,14 @@ import { setting } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { userSettingsKey } from '../../model/user/keys';
 import type { UserSettings } from '../../model/user/records';
-import { clearMtmLimit, endingText, useEndingQuestion } from '../../rules/page';
+import { clearMtmLimit, endingText, seedMtmLimitFromSettings, useEndingQuestion } from '../../rules/page';
 import { useResetSettings } from '../../rulescreens/page';
 import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { notifyFailure, useBusy, useThemeContext } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
 import { intervalWarning } from './intervalWarning';
-import { applyMtmLimits, seedMtmLimitFromSettings, withShownLimits } from './mtmLimitEntries';
+import { applyMtmLimits, withShownLimits } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
 
 const changesBetween = (before: UserSettings, after: UserSettings): UserSettings =>

@@ -5,6 +5,12 @@ import { mtmSlTargetKey } from '../keys';
 import { ENDED_MTM_LIMIT, type LimitKind, type MtmSlTargetRecord } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';
 
+/** In rupees; null where there is none. 0 is a level: it ends the day before the profit has turned into a loss. */
+export const mtmLevelOf = (value: MtmSlTargetRecord['value']): number | null => {
+  const level = Number.parseFloat(String(value));
+  return Number.isNaN(level) ? null : level;
+};
+
 /** What storage holds of the MTM stop loss or target; nothing when it cannot be read. */
 export const storedMtmRecord = (kind: LimitKind): MtmSlTargetRecord | undefined => {
   const text = getStoredValue(storedMtmSlTarget(kind));

@@ -1,33 +1,43 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { isMarketOpen } from '../../marketdata/page';
-import { isValidValue, now, setting, type UserSettings, utcDay } from '../../model';
+import { now, setting, type UserSettings, utcDay } from '../../model';
 import { mtmSlTargetKey } from '../keys';
 import type { LimitKind, MtmSlTargetRecord } from '../records';
 import { wholeSteps } from '../trailingSteps';
-import { changeMtmRecord, storedMtmRecord } from './mtmRecords';
+import { changeMtmRecord, mtmLevelOf, storedMtmRecord } from './mtmRecords';
+import { mtmSettingOf } from './saveMtmLimits';
 
 /**
- * Sets the MTM stop loss or target to the level of the user's settings, unless it has been set before. Storage is
- * left alone: the next start of the page takes the settings as they are then.
+ * Puts the MTM limit that is stored into force, else the level that the settings give. Storage is left alone: the next start
+ * of the page takes the settings as they are then.
  */
+export const seedMtmLimitFromSettings = (
+  cache: QueryClient,
+  kind: LimitKind,
+  settings: UserSettings,
+): void => {
+  const stored = storedMtmRecord(kind);
+  const level = mtmLevelOf(stored?.value) ?? setting(settings, mtmSettingOf[kind]);
+  cache.setQueryData(mtmSlTargetKey(kind), (present) => ({
+    ...present,
+    trailing: false,
+    // A trailing stop loss goes on from its anchor.
+    ...stored,
+    value: level === null ? null : level.toFixed(2),
+    qty: stored?.qty || '1',
+    isManual: true,
+  }));
+};
+
+/** The same where the settings give a level, unless one has been set before. */
 export const updateMTMPredefine = (
   cache: QueryClient,
   kind: LimitKind,
   settings: UserSettings,
   currentRecord: MtmSlTargetRecord | undefined,
 ): void => {
-  const level = setting(settings, kind === 'SL' ? 'predefined_mtm_sl' : 'predefined_mtm_target');
-  if (level === null || currentRecord?.isManual) return;
-  const stored = storedMtmRecord(kind);
-  cache.setQueryData(mtmSlTargetKey(kind), (present) => ({
-    ...present,
-    trailing: false,
-    // A trailing stop loss goes on from its anchor.
-    ...stored,
-    value: (isValidValue(stored?.value) ? Number(stored?.value) : level).toFixed(2),
-    qty: stored?.qty || '1',
-    isManual: true,
-  }));
+  if (setting(settings, mtmSettingOf[kind]) === null || currentRecord?.isManual) return;
+  seedMtmLimitFromSettings(cache, kind, settings);
 };
 
 /** From here the next steps of a trailing stop loss count. */
