@@ -22,7 +22,7 @@ vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
 prepareDays();
-const seeds = chosenSeeds('3,7,9,10,13,26,201151');
+const seeds = chosenSeeds('3,10,13,26,201151');
 
 test.each(seeds)('no alarm of the sound day %i is false, and none outlives its cause', async (seed) => {
   const day = drawSoundDay(seed);

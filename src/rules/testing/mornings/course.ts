@@ -134,7 +134,7 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
     });
     held = holdings();
   }
-  for (let step = 0; step < 60 && reach() !== 'passed'; step++) {
+  for (let step = 0; left.push && step < 60 && reach() !== 'passed'; step++) {
     left.push();
     await pass(700);
   }

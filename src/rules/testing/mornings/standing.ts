@@ -15,8 +15,8 @@ export interface Left {
   beyond(): number;
   /** So little may be a difference in rounding, or of a moment. */
   tolerance: number;
-  /** Moves the market a step further towards it. */
-  push(): void;
+  /** Moves the market a step further towards it, where that can be reached. */
+  push?(): void;
   /** What the account at this place holds once it has acted. */
   leaves(held: Held, place: number): Held;
   /** What is over in the morning, and it with that. Of a rule he has to hear it. */
@@ -24,6 +24,7 @@ export interface Left {
   /** It moves what he holds, to strikes that depend on the moment. */
   isRoll?: boolean;
 }
+const never = () => Number.NEGATIVE_INFINITY;
 type Arm = (play: Scene, dice: Dice) => Left | Promise<Left>;
 
 const withoutCalls = (held: Held) =>
@@ -139,7 +140,6 @@ const roll =
     return {
       beyond: () => Number.POSITIVE_INFINITY,
       tolerance: 0,
-      push: () => {},
       leaves: (held) => held,
       isRoll: true,
     };
@@ -151,7 +151,7 @@ const timed =
   (play) => {
     set(play);
     return {
-      beyond: () => Number.NEGATIVE_INFINITY,
+      beyond: never,
       tolerance: 0,
       push: () => now() < timeToday('10:59:55 AM') && play.sleepUntil(`${dayOf(now())}T10:59:58`),
       leaves: (held) => held,
@@ -191,6 +191,10 @@ export const standing = {
     const width = between(55, 80);
     play.act((page) => page.addStraddleRule(24_500, width));
     return { ...indexLevel(play, 24_500 + width), leaves: oneStrikeUp, endsWith: 'its contract' };
+  },
+  'churning rule': (play) => {
+    play.act((page) => page.addChurningRule(symbolOf(CE), LOT, 5000));
+    return { beyond: never, tolerance: 0, leaves: (held) => held, endsWith: 'its contract' };
   },
   'price action': roll((play) => play.act((page) => page.addPriceAction(10))),
   'range check': roll((play) => play.act((page) => page.addRangeCheck('OTM+1', 'OTM+3'))),

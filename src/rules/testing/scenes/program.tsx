@@ -27,6 +27,7 @@ import {
   clearMtmLimit,
   pairRules,
   placePairEntryOrders,
+  premiumKinds,
   timeBasedEntryRules,
   useExitShare,
   useManualReconcile,
@@ -35,7 +36,7 @@ import type { Address } from '../lives/addresses';
 import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
 import { exitPositions, PositionRow, pressCell, pressKey, showAccount } from '../presses/grid';
-import { pairRuleOf } from '../steppingRules';
+import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../steppingRules';
 
 export { FamilyActions, Home } from '../lives/program';
 
@@ -161,6 +162,14 @@ export const open = (address?: Address) => ({
     const rule = pairRuleOf({ positions: legs, avgQty: '', bookProfit: false });
     pairRules.add(hands.cache, rule);
     void placePairEntryOrders(trades.legsPage, rule);
+  },
+  /** Sells so many units of an option, once that costs more than the entry price. */
+  addChurningRule: (symbol: string, units: number, entryPrice: number) => {
+    const { instrumentId } = rowOf(symbol);
+    const formData = [premiumLegOf({ strikeType: '2', tradingSymbol: symbol, instrumentId, qty: units })];
+    const levels = { entryPrice, average: 900, stopLoss: entryPrice + 900, target: -900 };
+    const rule = premiumRuleOf({ formData, ...levels, multiplier: 1, currentPremium: 0 });
+    premiumKinds.churning.list.add(hands.cache, rule);
   },
   /** A price action moves whatever is sold by then to the next strike, once its price has changed by so much. */
   addPriceAction: (width: number) =>
