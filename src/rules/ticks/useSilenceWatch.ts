@@ -40,8 +40,6 @@ const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 300;
 const RELOAD = 'Press (Ctrl + R)';
-/** A reload would begin the download anew. */
-const WAIT = 'Please wait';
 
 /** Whether a stop loss, a limit or a rule may be due. Positions that are not known may have one. */
 const mayBeDue = (cache: QueryClient, primary: BrokerAccount): boolean =>
@@ -109,8 +107,7 @@ const watchWhatIsMissing = (
     if (!missing) lasted.clear();
     last = missing && { kind: missing.kind, at };
     if (!missing || (lasted.get(missing.kind) ?? 0) < START_MS) return notice.takeDown();
-    const advice = missing.kind === 'instrument files' ? WAIT : RELOAD;
-    notice.show(noticeOf(cache, primary(), missing.what, advice), missing.accounts);
+    notice.show(noticeOf(cache, primary(), missing.what, missing.advice), missing.accounts);
   };
   return { look, end: notice.takeDown };
 };

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
+import { accountsToLogIn } from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
 import {
@@ -24,9 +25,16 @@ export interface Missing {
   kind: 'instrument files' | 'positions' | 'lot sizes' | 'prices';
   what: string;
   accounts: string;
+  /** What the trader can do, where it is not a reload. */
+  advice?: string;
 }
 
-const STILL_LOADING = 'the instrument files are still loading, positions are not known yet';
+/** A reload would begin the download anew. */
+const stillLoading = {
+  kind: 'instrument files',
+  what: 'the instrument files are still loading, positions are not known yet',
+  advice: 'Please wait',
+} as const;
 
 /** So long after the opening many options have not been traded yet. */
 const OPENING_MS = 15_000;
@@ -37,6 +45,10 @@ const isListMissing = ({ brokerName }: BrokerAccount): boolean => {
   const lists = loadedInstruments();
   return lists !== undefined && instrumentsOf(lists, brokerName).isEmpty;
 };
+
+/** A reload logs nobody in whose broker asks for the user. */
+const isHelpedByReload = (account: BrokerAccount): boolean =>
+  Boolean(account.isPaperTrade) || accountsToLogIn([account]).length > 0;
 
 /** Those that take part, and of whose positions nothing is known yet. */
 export const unreadAccounts = (cache: QueryClient, primary: BrokerAccount): BrokerAccount[] =>
@@ -106,9 +118,9 @@ export const whatIsMissing = (
   const unread = unreadAccounts(cache, primary);
   if (unread.length > 0) {
     const accounts = namesOf(unread);
-    return loadedInstruments()
-      ? { kind: 'positions', what: 'the positions cannot be read', accounts }
-      : { kind: 'instrument files', what: STILL_LOADING, accounts };
+    if (!loadedInstruments()) return { ...stillLoading, accounts };
+    const advice = unread.some(isHelpedByReload) ? undefined : 'Regenerate token';
+    return { kind: 'positions', what: 'the positions cannot be read', accounts, advice };
   }
   if (!isMarketOpen()) return undefined;
   const held = heldBy(cache, primary);
