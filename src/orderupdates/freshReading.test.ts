@@ -41,7 +41,7 @@ it('gives a silent broker ten seconds', async () => {
 });
 
 it('believes a broker that shows less once a minute has passed since the last trade', async () => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ now: new Date('2026-08-10T10:00') });
   const TradingSymbol = 'NIFTY 18AUG2026 CE 24500';
   const row = { TradingSymbol, ProductType: 'NRML', ExchangeSegment: 'NSEFO' };
   const bought = (units: number) => ({

@@ -156,4 +156,17 @@ playMoments({
     },
     leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
   },
+  'what closes a position that "Day Wise" hides is none itself: no stop loss and no exit opens that again': {
+    isCarried: true,
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Greek', multiplier: 1 }],
+    settings: { isNetWise: 0, predefined_sl: 5, sl_quantity: '1 E' },
+    happens: async (play) => {
+      play.act((page) => page.buy(symbolOf(CE), HELD * LOT));
+      await pass(4000);
+      play.moveTo(24_300);
+      await pass(4000);
+      await play.reload();
+      play.act((page) => page.exitAll());
+    },
+  },
 });

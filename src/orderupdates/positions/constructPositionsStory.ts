@@ -20,6 +20,7 @@ import { logWarn } from '../../shell/logging/page';
 import type { BrokerRow } from '../brokerRows';
 import { positionsKey } from '../keys';
 import { forgetEnded } from './endedPositions';
+import { hiddenUnits, openOfToday } from './hiddenPositions';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 
@@ -37,14 +38,21 @@ export const constructPositionsStory = async (
   const brokerName = isPaper ? BrokersAlias.PAPERTRADE : account.brokerName;
   const listed = isPaper ? undefined : cache.getQueryData(positionsKey(account.id));
   const answer = isPaper ? cache.getQueryData(orderBookKey(account.id)) : listed;
-  const { rows, unreadable } = buildStory(brokerName, answer?.data, {
+  const market = {
     instruments,
     feedBroker: primary.brokerName,
     lookupBroker,
     movesByExchangeInterval:
       setting(settings, 'moveToOrginalInterval') && brokerName !== BrokersAlias.MULTITRADE,
     initialMoveTo: setting(settings, 'initial_move_to'),
-  });
+  };
+  const { rows: traded, unreadable } = buildStory(brokerName, answer?.data, market);
+  const hidden = hiddenUnits(cache, { ...account, brokerName });
+  const asHeld = (row: PositionsStoryRow) => {
+    const netQuantity = openOfToday(row, hidden);
+    return netQuantity === row.netQuantity ? row : storyRow({ ...row, netQuantity }, market);
+  };
+  const rows = hidden.size === 0 ? traded : traded.map(asHeld);
   for (const reason of unreadable) reportOnce(account, reason);
   if (account.id !== primary.id) setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
   // A paper position may only pass for ended, and still need its levels.

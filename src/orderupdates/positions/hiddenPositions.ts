@@ -3,6 +3,7 @@ import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
   BrokersAlias,
+  type PositionsStoryRow,
   perPage,
   setting,
   type TradingSymbol,
@@ -74,11 +75,18 @@ export const learnHiddenUnits = async (cache: QueryClient, account: BrokerAccoun
   hiddenOn(cache).set(id, { units: unitsBeyond(all, shown), day: utcDay(), isSettled });
 };
 
-/** All that an account holds, by the rows that show it as the page does. */
+/** What of a day's trades is still open: those that have closed what was carried in have opened nothing. */
+export const openOfToday = ({ tradingSymbol, netQuantity }: Holding, hidden: Units): number => {
+  const held = netQuantity + (hidden.get(tradingSymbol) ?? 0);
+  if (held * netQuantity <= 0) return 0;
+  return Math.abs(held) < Math.abs(netQuantity) ? held : netQuantity;
+};
+
+/** All that an account holds, by the rows of its story. */
 export const withHidden = (
   cache: QueryClient,
   account: BrokerAccount,
-  rows: readonly Holding[],
+  rows: readonly PositionsStoryRow[],
 ): readonly Holding[] => {
   const hidden = hiddenUnits(cache, account);
   if (hidden.size === 0) return rows;
@@ -87,7 +95,7 @@ export const withHidden = (
   return [
     ...rows.map((row) => ({
       ...row,
-      netQuantity: row.netQuantity + (hidden.get(row.tradingSymbol) ?? 0),
+      netQuantity: row.closedBuyQuantity - row.closedSellQuantity + (hidden.get(row.tradingSymbol) ?? 0),
     })),
     ...unlisted.map(([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity })),
   ];

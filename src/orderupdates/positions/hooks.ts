@@ -20,12 +20,15 @@ import {
   type TradingSymbol,
   takesPart,
   userSettingsKey,
+  within,
 } from '../../model';
 import { onNewInstruments, useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { logError } from '../../shell/logging/page';
 import { overwriteAsItIs, removeEntry } from '../cacheWrites';
 import { positionsKey } from '../keys';
+import type { CachedPositions } from '../records';
 import { constructPositionsStory } from './constructPositionsStory';
+import { learnHiddenUnits } from './hiddenPositions';
 import { fetchNewestPositions } from './newestPositions';
 
 const hasPositions = ({ brokerName, token }: BrokerAccount): boolean => {
@@ -33,9 +36,21 @@ const hasPositions = ({ brokerName, token }: BrokerAccount): boolean => {
   return brokerName !== BrokersAlias.XTS || Boolean(token.interactive_url);
 };
 
+const LEARNING_MS = 2000;
+
+/** Only what was carried in tells whether a trade of today has opened a position, or closed one that is not shown. */
+const readPositions = async (cache: QueryClient, broker: BrokerAccount): Promise<CachedPositions> => {
+  const learning = within(LEARNING_MS, learnHiddenUnits(cache, broker)).then(
+    () => true,
+    () => false,
+  );
+  const positions = await fetchNewestPositions(cache, broker);
+  return (await learning) ? positions : { ...positions, isBehind: true };
+};
+
 const positionsQuery = (cache: QueryClient, broker: BrokerAccount) => ({
   queryKey: positionsKey(broker.id),
-  queryFn: () => fetchNewestPositions(cache, broker),
+  queryFn: () => readPositions(cache, broker),
   enabled: hasPositions(broker),
 });
 
