@@ -14,6 +14,7 @@ import {
   PAPER_ACCOUNT_ID,
   positionsStoryKey,
   primaryBrokerKey,
+  type UserSettings,
   userSettingsKey,
 } from '../../../model';
 import { createQueryCache } from '../../../model/page';
@@ -176,15 +177,20 @@ test('a refused entry is taken back, and tried again only after the premium was 
   expect(rules()).toMatchObject([{ isEntryDone: true }]);
 });
 
-test('an entry of which the strike limit refuses a leg is not sent at all', async () => {
-  cache.setQueryData(userSettingsKey, { max_strike: 1 });
+test.each<[UserSettings, string]>([
+  [{ max_strike: 1 }, '24500 exceeds'],
+  [{ max_nifty_qty: 130 }, 'NIFTY 130 Limit reached'],
+])('an entry of which %o refuses a leg is not sent at all', async (settings, reason) => {
+  cache.setQueryData(userSettingsKey, settings);
+  const hedge = positionOf(CALL.replace('24500', '24550'), 130);
+  cache.setQueryData(positionsStoryKey(0), { data: [hedge] });
   add({ formData: [premiumLegOf(), premiumLegOf({ strike: 50, orderSide: 'BUY' })] });
   writeQuote(cache, 24_550, 1);
   await passAt(105);
   await new Promise((resolve) => setTimeout(resolve));
   expect(sent).toEqual([]);
   expect(rules()[0]?.isEntryDone).toBeFalsy();
-  expect(notices()).toEqual([expect.stringContaining('24500 exceeds'), expect.stringContaining('refused')]);
+  expect(notices()).toEqual([expect.stringContaining(reason), expect.stringContaining('refused')]);
 });
 
 test('an unanswered step holds the next one back, but no stop loss', async () => {

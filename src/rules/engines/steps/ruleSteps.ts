@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../../execution';
-import { type ActingLevel, callOffEntriesOf, nextPause, strikeLimitRefusal } from '../../../execution/page';
+import { type ActingLevel, callOffEntriesOf, limitRefusal, nextPause } from '../../../execution/page';
 import type { LogContext } from '../../../gateway';
 import { pause, primaryBrokerKey } from '../../../model';
 import { exitByStoredLevel, type RuleLevel } from '../../decidedLevels';
@@ -93,13 +93,16 @@ export const isSameAs =
   (other: Marked): boolean =>
     other.mark === mark;
 
-/** Where the trader's strike limit refuses a leg, the others alone would be another trade. */
+/** Where the trader's own limits refuse a leg, the others alone would be another trade. */
 const sendAllOrNone = async (
   { cache, send }: StepPage,
   step: string,
   batch: Parameters<typeof placeForRule>[2],
 ) => {
-  const refusal = strikeLimitRefusal(cache, batch.orders);
+  const opening = batch.orders
+    .filter(({ isExit }) => !isExit)
+    .map((leg) => ({ ...leg, orderSide: leg.action, orderQuantity: leg.netQuantity }));
+  const refusal = limitRefusal(cache, opening);
   if (!refusal) return placeForRule({ cache, placeLegs: send }, step, batch);
   enqueueSnackbar(refusal, { variant: 'error' });
   return 'refused';
