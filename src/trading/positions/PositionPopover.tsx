@@ -91,7 +91,8 @@ export const PositionPopover = <Mode extends PositionMode>({
       {...props}
       colour={useModeColours()[props.mode]}
       header={
-        <div>
+        // White is too faint on these grounds.
+        <div style={{ color: '#000' }}>
           <PopoverHeaderInfo mode={props.mode} {...target} />
           {positionBroker.id !== primaryBroker.id && (
             <small style={{ display: 'block', whiteSpace: 'pre-line' }}>{accounts()}</small>
