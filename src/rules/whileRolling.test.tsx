@@ -149,4 +149,18 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
+  'a hedge stays where it is if his own limit has no room for all of it at the new strike': {
+    settings: { max_nifty_qty: HELD * LOT },
+    holds: [{ [CE]: HELD * LOT, [NEXT]: LOT }],
+    happens: async (play) => {
+      const hasRead = play.listen();
+      play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
+      await pass(5000);
+      expect(hasRead('Nothing was moved')).toBe(true);
+    },
+    leaves: [
+      { [CE]: HELD, [NEXT]: 1 },
+      { [CE]: HELD, [NEXT]: 1 },
+    ],
+  },
 });

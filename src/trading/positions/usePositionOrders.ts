@@ -1,6 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { refuseIfLeaving, useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
+import {
+  limitRefusal,
+  refuseIfLeaving,
+  useCustomBuy,
+  useCustomSell,
+  useExitMultiplePositions,
+} from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   brokerAccountsKey,
@@ -133,6 +139,13 @@ export const usePositionOrders = () => {
       return;
     }
     const legs = shiftLegs(tableType, tradingSymbol, target, quantity);
+    // Half of a hedge would be gone where the new strike has room for the other half alone.
+    const tickets = legs.map((leg) => ({ ...leg, orderSide: leg.action, orderQuantity: leg.netQuantity }));
+    const limited = limitRefusal(cache, tickets, isAlone ? positionBroker : undefined);
+    if (limited) {
+      enqueueSnackbar(`${limited}. Nothing was moved.`, { variant: 'error' });
+      return;
+    }
     const fromStrikePrice = String(readSymbol(tradingSymbol).strike);
     const strikePrice = readSymbol(legs[0].tradingSymbol).strike;
     const logContext = { ...wanted.logContext, fromStrikePrice, strikePrice, executedAt };

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import {
+  type BrokerAccount,
   getInstrumentDetails,
   InstrumentIntervals,
   PAPER_ACCOUNT_ID,
@@ -163,18 +164,20 @@ export const underCap = (ticket: CappedTicket, order: CappedOrder, market: Order
 };
 
 /**
- * Why the user's own limits refuse several legs that are one trade. A quantity limit may cut all of them alike; it refuses
- * what would bend their ratio.
+ * Why the user's own limits refuse several legs that are one trade, at the primary or at the account that alone takes them. A
+ * quantity limit may cut all of them alike; it refuses what would bend their ratio.
  */
 export const limitRefusal = (
   cache: QueryClient,
-  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'orderSide' | 'orderQuantity'>[],
+  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'orderSide' | 'orderQuantity' | 'isExit'>[],
+  alone?: BrokerAccount,
 ): string | undefined => {
   const market = takeSnapshot(cache);
   const tooNear = strikeLimitRefusal(cache, legs);
   // What the primary holds limits no order that it does not take.
-  if (tooNear || (!market.isPaperMode && setting(market.settings, 'disable_primary'))) return tooNear;
-  const accountId = market.isPaperMode ? PAPER_ACCOUNT_ID : (market.primary?.id ?? 0);
+  if (tooNear || (!market.isPaperMode && !alone && setting(market.settings, 'disable_primary')))
+    return tooNear;
+  const accountId = market.isPaperMode ? PAPER_ACCOUNT_ID : ((alone ?? market.primary)?.id ?? 0);
   const shares = legs.map((leg) => {
     const { tradingSymbol, orderQuantity: quantity } = leg;
     const { lotSize, cap } = sizesOf(leg, market);
