@@ -278,6 +278,8 @@ describe('in the desktop program', () => {
       await waitFor(() =>
         expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Login now' }).disabled).toBe(false),
       );
+      await press('Forgot?', 'link');
+      expect(getStoredValue(storedAccessToken)).toBeNull();
     });
 
     it('asks for the code of an AngelOne account’s authenticator, and opens the sessions of those that copy it', async () => {

@@ -40,7 +40,7 @@ export const Login = () => {
     setErrors({});
   };
   const { savedLogins, remember, forget, remove } = useSavedLogins(fill);
-  const { logIn, isBusy, refusal, totpDialog } = useLogin((accepted) => {
+  const { logIn, giveUp, isBusy, refusal, totpDialog } = useLogin((accepted) => {
     if (isRemembered) remember(accepted.email.trim(), accepted.password);
     else forget(accepted.email.trim());
   });
@@ -90,7 +90,7 @@ export const Login = () => {
               label="Remember Me"
             />
           )}
-          <Link component={RouterLink} to="/forget-password" sx={{ ml: 'auto' }}>
+          <Link component={RouterLink} to="/forget-password" onClick={giveUp} sx={{ ml: 'auto' }}>
             Forgot?
           </Link>
         </Stack>
@@ -100,7 +100,12 @@ export const Login = () => {
         </Button>
         <Stack direction="row" sx={{ justifyContent: 'center', gap: 1 }}>
           Don't Have An Account?
-          <Link component={RouterLink} to={{ pathname: '/register', search: query }} state={{ ref: code }}>
+          <Link
+            component={RouterLink}
+            to={{ pathname: '/register', search: query }}
+            state={{ ref: code }}
+            onClick={giveUp}
+          >
             Sign Up
           </Link>
         </Stack>

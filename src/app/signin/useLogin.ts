@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
-import { deleteMtmDatabase } from '../../model/page';
+import { storedAccessToken } from '../../model';
+import { deleteMtmDatabase, removeLocalStorageData } from '../../model/page';
 import type { AccountBootstrapData } from '../../model/user/records';
 import { type Credentials, failureSaying } from '../../shell/account';
 import { useUserLogin } from '../../shell/account/page';
@@ -69,5 +70,10 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
 
   // The history on this computer may be another user's.
   const logIn = (credentials: Credentials) => run(() => attempt(credentials).finally(deleteMtmDatabase));
-  return { logIn, isBusy: isBusy || isLoggingInByCode || isLeaving, refusal, totpDialog };
+  const isLoggingIn = isBusy || isLoggingInByCode || isLeaving;
+  /** For who leaves this screen. One who has called off his login at the broker would pass for signed in, without sessions. */
+  const giveUp = () => {
+    if (!isLoggingIn) removeLocalStorageData(storedAccessToken);
+  };
+  return { logIn, giveUp, isBusy: isLoggingIn, refusal, totpDialog };
 };
