@@ -1,5 +1,5 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
-import { perPage } from '../model';
+import { now, perPage, tradingHours, utcDay } from '../model';
 import { quoteKey } from './keys';
 import type { InstrumentId } from './records';
 
@@ -25,7 +25,7 @@ export const writeQuote = (cache: QueryClient, id: InstrumentId, price: number):
   if (!isPrice(price)) return false;
   const entry = entryOf(cache, id);
   if (entry.state.data === price) return false;
-  entry.setData(price, { manual: true });
+  entry.setData(price, { manual: true, updatedAt: now() });
   return true;
 };
 
@@ -41,3 +41,12 @@ export const forgetQuote = (cache: QueryClient, id: InstrumentId): void => {
 /** The last price, for code that asks for hundreds of them many times a second. */
 export const readQuote = (cache: QueryClient, id: InstrumentId): number | undefined =>
   entryOf(cache, id).state.data;
+
+/**
+ * The last price, if the market has made it today. Levels act by no other: until the first trade of the day an option stands
+ * where it has closed, or where the page has last seen it.
+ */
+export const readQuoteOfToday = (cache: QueryClient, id: InstrumentId): number | undefined => {
+  const { data, dataUpdatedAt: madeAt } = entryOf(cache, id).state;
+  return utcDay(madeAt) === utcDay() && tradingHours(madeAt) !== 'before' ? data : undefined;
+};

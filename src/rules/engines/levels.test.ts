@@ -1,13 +1,13 @@
 // @vitest-environment jsdom
 import { enqueueSnackbar } from 'notistack';
-import { expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sideOrdersOf } from '../../execution/page';
 import { atmValuesKey } from '../../marketdata';
-import type { PositionsStoryRow } from '../../model';
+import { followClock, type PositionsStoryRow } from '../../model';
 import { getStoredValue } from '../../model/page';
 import { storedSpotWiseSlTarget } from '../../orderupdates';
 import type { AtmSlTargetRecord } from '../records';
-import { held, openManagedBook } from '../testing/managedBook';
+import { held, idOf, type ManagedBook, openManagedBook } from '../testing/managedBook';
 import { reachedAtmLevel, trailAtmSl } from './atmLimits/atmLevels';
 import { followSpotLevels, writeSpotLevel } from './spotWise';
 
@@ -16,6 +16,17 @@ vi.mock('notistack', async (original) => ({
   enqueueSnackbar: vi.fn(),
   closeSnackbar: vi.fn(),
 }));
+
+const itIs = (time: string) =>
+  followClock({ time: new Date(`2026-12-28T${time}`).getTime(), at: Date.now(), rate: 1 });
+beforeEach(() => itIs('10:00'));
+afterEach(() => followClock());
+
+const showFuture = (book: ManagedBook, syntheticFuturesPrice: number | undefined) => {
+  const [ceInitialInstrumentId, peInitialInstrumentId] = ['CE 24000', 'PE 24000'].map(idOf);
+  const NIFTY = { syntheticFuturesPrice, spotPrice: 25_000, ceInitialInstrumentId, peInitialInstrumentId };
+  book.cache.setQueryData(atmValuesKey, { NIFTY });
+};
 
 it.each([
   ['SL', 24_100, '1', 'CE 24000', -195, [], '1'],
@@ -40,7 +51,8 @@ it.each([
       type,
       instrument: 'NIFTY',
     });
-    book.cache.setQueryData(atmValuesKey, { NIFTY: { syntheticFuturesPrice: price, spotPrice: 25_000 } });
+    book.quote({ 'CE 24000': 150, 'PE 24000': 50 });
+    showFuture(book, price);
     followSpotLevels(book.page);
     followSpotLevels(book.page);
     expect(book.sent).toEqual(sent);
@@ -57,13 +69,33 @@ it.each([
   const entry = { value: '24100', qty, instrumentId, type: 'SL', instrument: 'NIFTY' } as const;
   writeSpotLevel(book.cache, instrumentId, entry);
   sideOrdersOf(book.cache, 1, tradingSymbol, 'BUY').add({ quantity: 65, isExit: true }).answered('1');
-  book.cache.setQueryData(atmValuesKey, { NIFTY: { syntheticFuturesPrice: 24_101, spotPrice: 25_000 } });
+  book.quote({ 'CE 24000': 150, 'PE 24000': 50 });
+  showFuture(book, 24_101);
   followSpotLevels(book.page);
   expect(book.sent).toEqual([sent]);
   expect(enqueueSnackbar).toHaveBeenLastCalledWith(`SL triggered for ${tradingSymbol}`, {
     variant: 'success',
     brokerId: 'xts',
   });
+});
+
+it('holds a spot-wise level back until call and put have both traded on the day', () => {
+  const book = openManagedBook();
+  const { instrumentId } = book.hold(held('CE 24000', -195))[0]!;
+  const entry = { value: '24100', qty: '1', instrumentId, type: 'SL', instrument: 'NIFTY' } as const;
+  writeSpotLevel(book.cache, instrumentId, entry);
+  showFuture(book, 24_101);
+  const sentAfter = (time: string, prices: Record<string, number>) => {
+    itIs(time);
+    book.quote(prices);
+    followSpotLevels(book.page);
+    return book.sent.length;
+  };
+  expect([
+    sentAfter('09:10', { 'CE 24000': 150, 'PE 24000': 50 }),
+    sentAfter('09:15', { 'CE 24000': 151 }),
+    sentAfter('09:15', { 'PE 24000': 49 }),
+  ]).toEqual([0, 0, 1]);
 });
 
 it.each([

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
 import { type ActingLevel, isActing, isLeaving } from '../../execution/page';
-import { type AtmValues, atmValuesKey } from '../../marketdata';
+import { atmValuesKey, readQuoteOfToday } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
@@ -28,11 +28,14 @@ const moves: Record<string, number> = { away_1: 1, away_2: 2, close_1: -1, close
 
 /** The type tells on which side of the price the level was set, whatever the position is. */
 const isSpotLevelCrossed = (
+  cache: QueryClient,
   { type, value, instrument }: SpotWiseSlTargetEntry,
-  atmValues: AtmValues | undefined,
 ): boolean => {
-  const price = atmValues?.[instrument]?.syntheticFuturesPrice;
-  return Boolean(price) && (type === 'SL' ? price! > Number(value) : price! < Number(value));
+  const picture = cache.getQueryData(atmValuesKey)?.[instrument];
+  const price = picture?.syntheticFuturesPrice;
+  const legs = [picture?.ceInitialInstrumentId, picture?.peInitialInstrumentId];
+  if (!price || !legs.every((id) => id && readQuoteOfToday(cache, id))) return false;
+  return type === 'SL' ? price > Number(value) : price < Number(value);
 };
 
 const spotWiseOrders = (code: string, row: PositionsStoryRow, sizes: QuantitySizes): OrderLeg[] => {
@@ -97,7 +100,7 @@ export const actingSpotLevel = (cache: QueryClient, { entry }: Pick<SpotLevel, '
   const settle = async (isPaid: Promise<boolean>) => {
     if ((await isPaid) && isWanted()) writeSpotLevel(cache, instrumentId, null);
   };
-  const isTargetReached = () => isSpotLevelCrossed(entry, cache.getQueryData(atmValuesKey));
+  const isTargetReached = () => isSpotLevelCrossed(cache, entry);
   return { isWanted, isReached: type === 'SL' ? undefined : isTargetReached, settle };
 };
 
@@ -149,9 +152,8 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
 };
 
 export const followSpotLevels = (page: TickPage): void => {
-  const atmValues = page.cache.getQueryData(atmValuesKey);
   for (const entry of readSpotLevels(page.cache))
-    if (isSpotLevelCrossed(entry, atmValues)) carryOut(entry, page);
+    if (isSpotLevelCrossed(page.cache, entry)) carryOut(entry, page);
 };
 
 /** Exits, adds to or moves a position when the synthetic future of its underlying crosses a level. */

@@ -3,7 +3,7 @@ import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../execution';
 import { type ActingLevel, isActing, type LegsInput, openedLater, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { quoteKey } from '../../marketdata';
+import { quoteKey, readQuoteOfToday } from '../../marketdata';
 import {
   accountLabel,
   type BrokerAccount,
@@ -267,8 +267,10 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
     return isReplaced();
   };
   const isTargetReached = () => {
-    const price = cache.getQueryData(quoteKey(instrumentId)) ?? 0;
-    return price > 0 && reachedLevel({ netQuantity }, { target: before.target }, price) === 'target';
+    const price = readQuoteOfToday(cache, instrumentId);
+    return (
+      price !== undefined && reachedLevel({ netQuantity }, { target: before.target }, price) === 'target'
+    );
   };
   const settle = async (isPaid: Promise<boolean>): Promise<void> => {
     if (!(await isPaid)) return;

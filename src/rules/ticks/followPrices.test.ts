@@ -3,11 +3,12 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ohlcKey, quoteKey } from '../../marketdata';
+import { ohlcKey, writeQuote } from '../../marketdata';
 import {
   applyDeploymentSettings,
   type BrokersAlias,
   type DeploymentSettings,
+  followClock,
   type IndexMetricsSample,
   InstrumentIDs,
   type InstrumentId,
@@ -25,12 +26,20 @@ import type { ReportedOrder } from '../../orderupdates/page';
 import type { IpcBridge } from '../../shell/bridge/page';
 import { positionValueKey } from '../keys';
 import { positionOf } from '../testing/positions';
+import type { TickPage } from './followPositions';
 import { followPrices } from './followPrices';
+import { lookAtLevels } from './lookAtLevels';
 
+vi.mock('../../marketdata/page', async (original) => ({
+  ...(await original<object>()),
+  priceMoves: () => performance.now(),
+}));
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 
 const CALL = 'NIFTY 29DEC2026 CE 24000';
 const ID = 24_000;
+
+const itIs = (time: string) => followClock({ time: new Date(time).getTime(), at: Date.now(), rate: 1 });
 
 let cache: QueryClient;
 const buy = vi.fn(async (_order: object) => {});
@@ -38,6 +47,7 @@ const sell = vi.fn(async (_order: object) => {});
 const placeLegs = vi.fn(async (_legs: object) => 'successful' as const);
 
 beforeEach(() => {
+  itIs('2026-12-28T10:00');
   applyDeploymentSettings({ model: { storeHashKey: 'test' } } as DeploymentSettings);
   clearAllLocalStorageData();
   cache = new QueryClient();
@@ -48,27 +58,23 @@ beforeEach(() => {
   hold(-130);
 });
 afterEach(() => {
+  followClock();
   vi.clearAllMocks();
   globalThis.ipcBridge = undefined as never;
 });
 
 const hold = (net: number) => cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, net)] });
 
-const tick = (price: number, id: InstrumentId = ID, brokerName: BrokersAlias = 'xts') => {
-  cache.setQueryData(quoteKey(id), price);
+const openPage = (brokerName: BrokersAlias = 'xts'): TickPage => {
   const settings = cache.getQueryData(userSettingsKey) ?? {};
   const isPaperTrade = settings.isPaperMode === 1;
   const primary = { id: 1, brokerServer: '', brokerName, isPaperTrade, tag: 'My account' };
-  followPrices([{ ExchangeInstrumentID: id, LastTradedPrice: price }], {
-    cache,
-    settings,
-    primary,
-    orderQuantity: 65,
-    buy,
-    sell,
-    placeLegs,
-    fetchQuote: vi.fn(),
-  });
+  return { cache, settings, primary, orderQuantity: 65, buy, sell, placeLegs, fetchQuote: vi.fn() };
+};
+
+const tick = (price: number, id: InstrumentId = ID, brokerName?: BrokersAlias) => {
+  writeQuote(cache, id, price);
+  followPrices([{ ExchangeInstrumentID: id, LastTradedPrice: price }], openPage(brokerName));
 };
 
 const slOf = () => cache.getQueryData(slTargetKey('sl', ID))?.data.value;
@@ -91,6 +97,21 @@ test('a stop loss that only storage knows yet protects after a new start of the 
   });
   // Until its exit is paid.
   expect(slOf()).toBe('120.00');
+});
+
+test('levels act by prices of the day alone, and then at once', () => {
+  const setStopLoss = (value: number) => cache.setQueryData(slTargetKey('sl', ID), { data: { value } });
+  const ordersAfter = (time: string, price?: number) => {
+    itIs(`2026-12-28T${time}`);
+    if (price) tick(price);
+    lookAtLevels(openPage());
+    return buy.mock.calls.length;
+  };
+  setStopLoss(83);
+  expect([ordersAfter('09:10', 111), ordersAfter('09:15'), ordersAfter('09:15', 19)]).toEqual([0, 0, 0]);
+  // The option need not trade again.
+  setStopLoss(18);
+  expect(ordersAfter('09:30')).toBe(1);
 });
 
 test('the figures follow prices at once, in a burst with the next ones, and in the end on their own', () => {

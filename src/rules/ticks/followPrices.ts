@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { feedIndexIds, feedVixId, type MarketTick, ohlcKey } from '../../marketdata';
+import { isMarketOpen } from '../../marketdata/page';
 import {
   BrokersAlias,
   type InstrumentId,
@@ -33,6 +34,7 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
     readDiffRules(cache).flatMap((rule) => [rule.ceInstrumentId, rule.peInstrumentId]),
   );
 
+  const isOpen = isMarketOpen();
   const spotTicks: MarketTick[] = [];
   const differenceTicks: InstrumentId[] = [];
   let hasPositionMoved = false;
@@ -40,10 +42,12 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
     const { ExchangeInstrumentID: id, LastTradedPrice: price } = tick;
     const row = positions.get(id);
     if (row) {
-      followSafely(row, () => {
-        followPosition(row, price, page);
-        followPriceRules(row, price, page);
-      });
+      // What has been closed leaves its levels behind at any time.
+      if (isOpen || row.netQuantity === 0)
+        followSafely(row, () => {
+          followPosition(row, price, page);
+          followPriceRules(row, price, page);
+        });
       if (differenceLegs.has(id)) differenceTicks.push(id);
       hasPositionMoved = true;
     }

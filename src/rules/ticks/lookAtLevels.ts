@@ -1,4 +1,4 @@
-import { quoteKey } from '../../marketdata';
+import { readQuoteOfToday } from '../../marketdata';
 import { isMarketOpen, priceMoves } from '../../marketdata/page';
 import { now } from '../../model';
 import { storyOf } from '../engines/heldPositions';
@@ -24,7 +24,7 @@ const arePricesFresh = (): boolean => {
 export const lookAtLevels = (page: TickPage): void => {
   if (!arePricesFresh() || !isMarketOpen()) return;
   for (const row of storyOf(page.cache, page.primary.id) ?? []) {
-    const price = page.cache.getQueryData(quoteKey(row.instrumentId));
+    const price = readQuoteOfToday(page.cache, row.instrumentId);
     if (price && row.netQuantity !== 0) followSafely(row, () => followPosition(row, price, page));
   }
 };

@@ -12,6 +12,7 @@ import {
 import { replaceLines } from '../descriptions';
 import { heldBackBy } from '../engines/heldBackBy';
 import { closingLeg, openingLeg, rollLegs, storyOf } from '../engines/heldPositions';
+import { mayRulesAct } from '../engines/mayRulesAct';
 import { isLineOf, priceActions, priceChecks, removeRule } from '../engines/price/priceRecords';
 import { isBeingClosed, TRY_AGAIN_MS } from '../engines/ruleOrders';
 import { isRefusedAt } from '../engines/strikeLimit';
@@ -155,7 +156,8 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
 const handlePriceCheckRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
   const { cache, primary } = page;
   const rule = priceChecks.read(cache, row.instrumentId);
-  if (!rule || rule.isApplied) return;
+  // The strike that it sells again is found by the prices of others.
+  if (!rule || rule.isApplied || !mayRulesAct()) return;
   const isReached = isPriceChecked(rule, price, primary.brokerName);
   const isRefused = isRefusedAt(cache, checkOf(row), isReached ? String(rule.target) : undefined);
   if (isReached && !isRefused && !isBeingClosed(page, row)) void runPriceCheck(rule, row, page);

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { feedIndexIds, readQuote } from '../../../marketdata';
+import { feedIndexIds, readQuote, readQuoteOfToday } from '../../../marketdata';
 import { AtmMove, useContractQuote } from '../../../marketdata/page';
 import { InstrumentIntervals, inPaise, perPage } from '../../../model';
 import { useInstrumentStoreContext, useWhenChanged } from '../../../model/page';
@@ -49,10 +49,10 @@ const moveOn = perPage(() => new AtmMove());
 export const useSettledAtmPremium = (): (() => number) => {
   const cache = useQueryClient();
   const { atmPrice } = useInstrumentStoreContext();
-  const premiumNow = useAtmPremiumNow();
+  const { callId, putId } = useAtmIds();
   const isAtmPresent = useIsAtmPresent();
   return () => {
-    const premium = premiumNow();
+    const premium = premiumOf(readQuoteOfToday(cache, callId), readQuoteOfToday(cache, putId));
     return moveOn(cache).isOver(premium && isAtmPresent() ? atmPrice : undefined) ? premium : 0;
   };
 };
