@@ -1,6 +1,7 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, replaceEqualDeep, useQueryClient } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useMemo } from 'react';
 import { usePositionStories } from '../cache/cacheQueries';
+import { filterExpiredContracts } from '../instruments/contracts';
 import { followInstruments } from '../instruments/followInstruments';
 import {
   brokerAccountsKey,
@@ -105,6 +106,8 @@ const forgetOldContract = (
     ? next
     : { ...next, atmPrice: 0, initialAtmPrice: 0, strikePriceMapper: new Map() };
 
+const EXPIRY_LOOK_MS = 5000;
+
 /**
  * Holds what the page trades and on which accounts. What code outside the screens reads of it is written to the
  * cache before the effects of any screen run.
@@ -130,14 +133,24 @@ export const InstrumentStoreProvider = ({ children }: { children: ReactNode }) =
     });
   }, [cache, atmPrice, instrumentExpiry, instrumentName]);
 
-  useEffect(
-    () =>
-      followInstruments(({ indexContractExpirations: contracts }) => {
-        setIndexContractExpirations(contracts);
-        cache.setQueryData(indexContractExpirationsKey, contracts);
-      }),
-    [cache, setIndexContractExpirations],
-  );
+  useEffect(() => {
+    const take = (contracts: ContractExpirations) => {
+      setIndexContractExpirations(contracts);
+      cache.setQueryData(indexContractExpirationsKey, contracts);
+    };
+    const dropExpired = () => {
+      const listed = cache.getQueryData(indexContractExpirationsKey);
+      const live = listed && replaceEqualDeep(listed, filterExpiredContracts(listed));
+      if (live && live !== listed) take(live);
+    };
+    const stopFollowing = followInstruments((lists) => take(lists.indexContractExpirations));
+    // The page may stay open over an expiry.
+    const timer = setInterval(dropExpired, EXPIRY_LOOK_MS);
+    return () => {
+      stopFollowing();
+      clearInterval(timer);
+    };
+  }, [cache, setIndexContractExpirations]);
 
   useEffect(() => {
     const contracts = indexContractExpirations[instrumentName];

@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { followClock } from '../clock';
 import { applyDeploymentSettings, type DeploymentSettings } from '../deployment';
 import { getInstrumentData } from '../instruments/instrumentFiles';
 import { InstrumentIntervals } from '../instruments/underlyings';
@@ -40,7 +41,11 @@ beforeEach(() => {
   cache = new QueryClient();
   setLocalStorageData(storedAccessToken, 'app-token');
 });
-afterEach(clearAllLocalStorageData);
+afterEach(() => {
+  vi.useRealTimers();
+  followClock();
+  clearAllLocalStorageData();
+});
 
 const wrapper = ({ children }: { children: ReactNode }) => (
   <QueryClientProvider client={cache}>
@@ -130,6 +135,14 @@ describe('the instrument store', () => {
     setLocalStorageData(storedInstrumentExpiry, null);
     act(() => store.current.setInstrumentName('NIFTY'));
     expect(store.current.instrumentExpiry).toBe('2035-08-14T14:30:00');
+  });
+
+  it('selects the next contract where the page stays open over an expiry', async () => {
+    vi.useFakeTimers({ shouldAdvanceTime: true });
+    const store = await open();
+    followClock({ time: new Date('2035-08-15T00:00:00').getTime(), at: 0, rate: 0 });
+    act(() => void vi.advanceTimersByTime(5000));
+    expect(store.current.instrumentExpiry).toBe('2035-08-21T14:30:00');
   });
 
   it('forgets the strikes of a contract as soon as another is selected', async () => {

@@ -33,11 +33,7 @@ export const drawMorning = (seed: number) => {
     dusk: `${nights[night][0]}T10:00`,
     dawn: nights[night][1],
     /** Whether the page stays open over night, is loaded anew before the opening, or starts before or after it. */
-    page: pick([
-      // It goes on to show the contract that is over.
-      night === 'the expiry' ? 'reloads at 09:10' : 'stays',
-      ...(['reloads at 09:10', 'starts at 09:10', 'starts at 09:20'] as const),
-    ] as const),
+    page: pick(['stays', 'reloads at 09:10', 'starts at 09:10', 'starts at 09:20'] as const),
     accounts: [
       { brokerName: isAtBroker || chance(0.3) ? BrokersAlias.XTS : pick(LIVE_KINDS) },
       ...Array.from({ length: between(1, 2) }, () => drawFamily(dice)),
