@@ -42,7 +42,7 @@ export const xtsMarketSessionKey = cacheKey<XtsMarketSession>()('auth', 'xts', '
 
 export interface PositionsStory {
   data: PositionsStoryRow[];
-  /** The day on which the broker has listed them while the market was open, '' before that. Missing on paper. */
+  /** The day on which the broker has listed them while the market was open, '' before that; on paper that of the last look. */
   tradingDay?: string;
 }
 

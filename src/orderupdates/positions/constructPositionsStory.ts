@@ -14,6 +14,7 @@ import {
   streamAccountLabel,
   type TradingSymbol,
   userSettingsKey,
+  utcDay,
 } from '../../model';
 import { getInstrumentData, type InstrumentStore, instrumentsOf } from '../../model/page';
 import { logWarn } from '../../shell/logging/page';
@@ -57,7 +58,8 @@ export const constructPositionsStory = async (
   if (account.id !== primary.id) setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
   // A paper position may only pass for ended, and still need its levels.
   else if (!isPaper || arePaperOrdersAnswered()) forgetEnded(cache, account.id, rows);
-  const story = { data: rows, ...(listed?.list && { tradingDay: listed.tradingDay ?? '' }) };
+  const tradingDay = isPaper ? utcDay() : listed?.list && (listed.tradingDay ?? '');
+  const story = { data: rows, ...(tradingDay !== undefined && { tradingDay }) };
   return withKnownRows(story, cache.getQueryData(positionsStoryKey(account.id)));
 };
 

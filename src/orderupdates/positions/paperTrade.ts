@@ -1,3 +1,4 @@
+import { utcDay } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { HeldOption, PositionsFormat } from './format';
 
@@ -12,7 +13,10 @@ export const paperTrade: PositionsFormat = {
       if (earlier) earlier.push(order);
       else positions.set(order.instrument_token, [order]);
     }
-    return [...positions.values()].map((executed) => ({ ...executed[0], executed }));
+    return [...positions.values()].flatMap((all) => {
+      const executed = ofToday(all);
+      return executed.length > 0 ? { ...all[0], executed } : [];
+    });
   },
   read: ({ tradingsymbol, instrument_token, exchange, executed }) => ({
     tradingSymbol: textIn(tradingsymbol),
@@ -20,6 +24,20 @@ export const paperTrade: PositionsFormat = {
     exchangeSegment: textIn(exchange),
     ...calculateOrderStats(executed as BrokerRow[]),
   }),
+};
+
+/**
+ * The orders of today, after one that stands for what was carried in. The book goes back to the first day, but what earlier ones
+ * have brought is no MTM of today.
+ */
+const ofToday = (executed: BrokerRow[]): BrokerRow[] => {
+  const isEarlier = ({ order_timestamp: time }: BrokerRow) => Boolean(time) && textIn(time) < utcDay();
+  const earlier = executed.filter(isEarlier);
+  const { netQuantity, avgBuyPrice, avgSellPrice } = calculateOrderStats(earlier);
+  const [transaction_type, price] = netQuantity > 0 ? ['buy', avgBuyPrice] : ['sell', avgSellPrice];
+  const carried = { transaction_type, price, quantity: Math.abs(netQuantity) };
+  const today = executed.filter((order) => !isEarlier(order));
+  return netQuantity === 0 ? today : [carried, ...today];
 };
 
 /** What a list of executed orders of one option comes to. */

@@ -195,28 +195,39 @@ it('makes one position of what Upstox lists as carried and as traded for the day
   ]);
 });
 
-it('makes paper positions from executed orders', () => {
+describe('paper positions', () => {
   const order = {
-    tradingsymbol: LONG,
-    instrument_token: '41001',
-    exchange: 'NSEFO',
-    quantity: '65',
-    status: 'Execute',
+    ...{ tradingsymbol: LONG, instrument_token: '41001', exchange: 'NSEFO' },
+    ...{ quantity: '65', status: 'Execute' },
   };
-  const data = [
+  const [bought, sold] = [
     { ...order, transaction_type: 'BUY', price: '100' },
     { ...order, transaction_type: 'SELL', price: '120' },
-    { ...order, transaction_type: 'SELL', price: '130', status: 'New' },
   ];
-  expect(buildStory('PaperTrade', { data }, market).rows).toMatchObject([
-    {
-      instrumentId: 41_001,
-      netQuantity: 0,
-      closedBuyQuantity: 65,
-      closedSellQuantity: 65,
-      realizedMtm: 1300,
-    },
-  ]);
+  const rowsOf = (...data: object[]) => buildStory('PaperTrade', { data }, market).rows;
+
+  it('are made from executed orders', () => {
+    expect(rowsOf(bought, sold, { ...sold, price: '130', status: 'New' })).toMatchObject([
+      {
+        instrumentId: 41_001,
+        netQuantity: 0,
+        closedBuyQuantity: 65,
+        closedSellQuantity: 65,
+        realizedMtm: 1300,
+      },
+    ]);
+  });
+
+  it('bring into a day only what is still open', () => {
+    const [before, today] = ['2020-08-10T10:00:00.000Z', new Date().toISOString()].map((time) => ({
+      order_timestamp: time,
+    }));
+    const round = [bought, sold].map((each) => ({ ...each, ...before }));
+    expect(rowsOf(...round)).toEqual([]);
+    expect(rowsOf(...round, { ...bought, ...before }, { ...sold, ...today })).toMatchObject([
+      { netQuantity: 0, closedBuyQuantity: 65, realizedMtm: 1300 },
+    ]);
+  });
 });
 
 describe('what rolls the positions of a strike', () => {
