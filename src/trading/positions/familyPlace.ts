@@ -12,28 +12,31 @@ import {
 } from '../../model';
 import type { FamilyPlace, Press, PressedOrder } from './decidePress';
 
-/** What is left once the exits on their way have filled: one account shows it later than another. They may close it all. */
-export const withoutLeaving = (
+/**
+ * What an account has for a press to close once its orders have filled: one shows that later than another. Exits on their way
+ * may close all of it.
+ */
+export const leftToClose = (
   cache: QueryClient,
   accountId: number,
   { tradingSymbol, side, held }: Press,
 ): number => {
-  const leaving = quantityOnItsWay(cache, accountId, tradingSymbol, side);
-  return leaving < held ? held - leaving : held;
+  const onItsWay = (way: Press['side']) => quantityOnItsWay(cache, accountId, tradingSymbol, way);
+  const opened = held + onItsWay(side === 'BUY' ? 'SELL' : 'BUY');
+  const leaving = onItsWay(side);
+  return leaving < opened ? opened - leaving : opened;
 };
 
 /** What the primary has for a press on a family account's row to close; nothing while nobody knows. */
 const heldByPrimary = (cache: QueryClient, primaryId: number, press: Press): number | undefined => {
-  const { tradingSymbol, side } = press;
   const rows = cache.getQueryData(positionsStoryKey(primaryId))?.data;
   if (!rows) return undefined;
-  const net = rows.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
-  // Its broker may be late to show what it has just opened.
-  const opening = quantityOnItsWay(cache, primaryId, tradingSymbol, side === 'BUY' ? 'SELL' : 'BUY');
-  const held = Math.max(0, side === 'BUY' ? -net : net) + opening;
+  const net = rows.find(({ tradingSymbol }) => tradingSymbol === press.tradingSymbol)?.netQuantity ?? 0;
+  const shown = Math.max(0, press.side === 'BUY' ? -net : net);
+  const held = leftToClose(cache, primaryId, { ...press, held: shown });
   // One that takes no orders need not hold what the others do.
   const isIdle = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-  return isIdle && held === 0 ? undefined : withoutLeaving(cache, primaryId, { ...press, held });
+  return isIdle && held === 0 ? undefined : held;
 };
 
 export const familyPlaceOf = (

@@ -22,7 +22,7 @@ import { isExitTriggredKey } from '../../rules';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import type { PositionActions } from '../records';
 import { decidePress, type Press, type PressedOrder } from './decidePress';
-import { familyPlaceOf, whyLeftOut, withoutLeaving } from './familyPlace';
+import { familyPlaceOf, leftToClose, whyLeftOut } from './familyPlace';
 import { type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
 
@@ -61,7 +61,7 @@ export const usePositionOrders = () => {
     const account = accounts?.find(({ id }) => id === positionBroker.id) ?? positionBroker;
     const rounding = roundingOf(cache.getQueryData(userSettingsKey));
     const lots = { size: contractOf(press.tradingSymbol).LotSize || 1, rounding };
-    const held = withoutLeaving(cache, account.id, press);
+    const held = press.held && leftToClose(cache, account.id, press);
     const place = familyPlaceOf(cache, account, primaryBroker, press);
     const order = decidePress({ ...press, held }, place, lots);
     return { order, refusal: whyLeftOut(cache, account, order) };
