@@ -51,12 +51,12 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
 
   const orderOf = (leg: CustomOrderLeg) => ({
     tradingSymbol: legSymbol(contract.underlying, leg),
-    orderSide: leg.type === 'Buy' ? ('BUY' as const) : ('SELL' as const),
-    orderQuantity: quantityOf(leg),
+    action: leg.type === 'Buy' ? ('BUY' as const) : ('SELL' as const),
+    netQuantity: quantityOf(leg),
   });
 
   const send = (leg: CustomOrderLeg) => {
-    const { tradingSymbol, orderSide, orderQuantity: quantity } = orderOf(leg);
+    const { tradingSymbol, action, netQuantity: quantity } = orderOf(leg);
     const order = {
       tradingSymbol,
       orderType: leg.orderType,
@@ -64,7 +64,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
       smallestLegLots: { [contract.underlying]: Math.min(...legs.map(lotsOf)) },
       logContext: { strikePrice: Number(leg.strike), message: LOG_MESSAGES[screen], executedAt: now() },
     };
-    return orderSide === 'BUY'
+    return action === 'BUY'
       ? buy({ ...order, exitQty: quantity })
       : sell({ ...order, orderQuantity: quantity, isHedge: false });
   };

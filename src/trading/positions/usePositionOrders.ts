@@ -140,8 +140,7 @@ export const usePositionOrders = () => {
     }
     const legs = shiftLegs(tableType, tradingSymbol, target, quantity);
     // Half of a hedge would be gone where the new strike has room for the other half alone.
-    const tickets = legs.map((leg) => ({ ...leg, orderSide: leg.action, orderQuantity: leg.netQuantity }));
-    const limited = limitRefusal(cache, tickets, isAlone ? positionBroker : undefined);
+    const limited = limitRefusal(cache, legs, isAlone ? positionBroker : undefined);
     if (limited) {
       enqueueSnackbar(`${limited}. Nothing was moved.`, { variant: 'error' });
       return;

@@ -7,7 +7,7 @@ import {
   readSymbol,
   setting,
 } from '../../../model';
-import type { OrderTicket } from '../../records';
+import type { OrderLeg, OrderTicket } from '../../records';
 import { failureText, isPricedByTrader, isStopLoss } from '../../ticket';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 
@@ -169,7 +169,7 @@ export const underCap = (ticket: CappedTicket, order: CappedOrder, market: Order
  */
 export const limitRefusal = (
   cache: QueryClient,
-  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'orderSide' | 'orderQuantity' | 'isExit'>[],
+  legs: readonly Pick<OrderLeg, 'tradingSymbol' | 'action' | 'netQuantity' | 'isExit'>[],
   alone?: BrokerAccount,
 ): string | undefined => {
   const market = takeSnapshot(cache);
@@ -179,9 +179,10 @@ export const limitRefusal = (
     return tooNear;
   const accountId = market.isPaperMode ? PAPER_ACCOUNT_ID : ((alone ?? market.primary)?.id ?? 0);
   const shares = legs.map((leg) => {
-    const { tradingSymbol, orderQuantity: quantity } = leg;
-    const { lotSize, cap } = sizesOf(leg, market);
-    return underCap(leg, { accountId, tradingSymbol, quantity, cap, lotSize }, market) / quantity;
+    const { tradingSymbol, action: orderSide } = leg;
+    const quantity = Math.abs(leg.netQuantity);
+    const order = { ...sizesOf(leg, market), accountId, tradingSymbol, quantity };
+    return underCap({ ...leg, orderSide }, order, market) / quantity;
   });
   const least = Math.min(...shares);
   const cut = legs[shares.indexOf(least)];

@@ -99,9 +99,7 @@ const sendAllOrNone = async (
   step: string,
   batch: Parameters<typeof placeForRule>[2],
 ) => {
-  const opening = batch.orders
-    .filter(({ isExit }) => !isExit)
-    .map((leg) => ({ ...leg, orderSide: leg.action, orderQuantity: leg.netQuantity }));
+  const opening = batch.orders.filter(({ isExit }) => !isExit);
   const refusal = limitRefusal(cache, opening);
   if (!refusal) return placeForRule({ cache, placeLegs: send }, step, batch);
   enqueueSnackbar(refusal, { variant: 'error' });
