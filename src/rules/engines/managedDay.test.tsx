@@ -124,7 +124,9 @@ const openDay = async (): Promise<TradingAccount[]> => {
 const moveTo = (NIFTY: number) => {
   sandbox.market.step({ NIFTY });
   page.tick();
-  page.cache.setQueryData(atmValuesKey, { NIFTY: { spotPrice: NIFTY, syntheticFuturesPrice: NIFTY } });
+  const legs = { ceInitialInstrumentId: idOf('CE 24500'), peInitialInstrumentId: idOf('PE 24500') };
+  const picture = { ...legs, spotPrice: NIFTY, syntheticFuturesPrice: NIFTY };
+  page.cache.setQueryData(atmValuesKey, { NIFTY: picture });
   stores.setAtmPrice(Math.round(NIFTY / 50) * 50);
 };
 
