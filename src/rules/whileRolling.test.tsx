@@ -57,6 +57,18 @@ playMoments({
       { [CE]: -HELD, 'PE 24500': -HELD, [NEXT]: HELD },
     ],
   },
+  'a spread of one strike is rolled whole: its sold call comes to where its bought one was': {
+    holds: [{ [CE]: -HELD * LOT, [NEXT]: HELD * LOT }],
+    happens: async ({ act, moveTo }) => {
+      act((page) => page.rollCallsAt(24_500, 50));
+      await pass(1000);
+      moveTo(24_560);
+    },
+    leaves: [
+      { [NEXT]: -HELD, 'CE 24600': HELD },
+      { [NEXT]: -HELD, 'CE 24600': HELD },
+    ],
+  },
   'an account whose broker takes the buy of a roll and rejects it keeps what it holds, and sells nothing': {
     happens: (play) => rejectBuyOfRoll(play, CE, 10_000),
     leaves: [{ [CE]: -HELD }, { [NEXT]: -HELD }],

@@ -166,18 +166,19 @@ export const quantityOrderedSince = (
 };
 
 /**
- * What a copied exit must leave alone on its own side, in units: entries that have been ordered since it was decided. A
- * copy follows the primary, which has closed and opened anew.
+ * What an exit must leave alone on its own side, in units. A copy follows the primary, which has closed and opened anew: those
+ * are the entries that have been ordered since it was decided. A roll may open one leg of a spread where it closes the other.
  */
 export const openedBeside = (
-  { queryClient, orderSide, isThirdPartyOrder }: OrderTicket,
+  { queryClient, orderSide, isThirdPartyOrder, isPartOfRoll }: OrderTicket,
   accountId: number,
   tradingSymbol: string,
   since: number,
-): number =>
-  isThirdPartyOrder
-    ? sideOrdersOf(queryClient, accountId, tradingSymbol, orderSide).day.enteredSince(since)
-    : 0;
+): number => {
+  const orders = sideOrdersOf(queryClient, accountId, tradingSymbol, orderSide);
+  if (isThirdPartyOrder) return orders.day.enteredSince(since);
+  return isPartOfRoll ? orders.entriesInFlight : 0;
+};
 
 /** What has been ordered since an exit was decided, in units: that stays. */
 export interface Newer {

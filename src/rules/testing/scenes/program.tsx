@@ -16,7 +16,7 @@ import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
 import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
 import type { TableType } from '../../../trading/records';
 import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
-import { changeBandRules } from '../../engines/rolling/ruleLists';
+import { changeBandRules, changeRollingRules } from '../../engines/rolling/ruleLists';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
 import {
@@ -32,6 +32,7 @@ import {
   useExitShare,
   useManualReconcile,
 } from '../../page';
+import { ROLLING_OPTIONS } from '../../records';
 import type { Address } from '../lives/addresses';
 import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
@@ -182,6 +183,21 @@ export const open = (address?: Address) => ({
     const rule = { ...bounds, strike: `${strike}-NIFTY`, nextInterval: width, shiftingPoints: 50 };
     const { brokerName } = hands.cache.getQueryData(primaryBrokerKey)!;
     changeBandRules(hands.cache, 'Straddle', feedIndexIds(brokerName).NIFTY!, () => [rule]);
+  },
+  /** All calls, sold and bought, roll by 50 points once the index is so far from a strike. */
+  rollCallsAt: (strike: number, width: number) => {
+    const rule = { upperBound: strike + width, lowerBound: strike - width, isSynth: false };
+    const scope = { instrumentName: 'NIFTY', derivativeType: 'CE', transType: 'All' } as const;
+    const { brokerName } = hands.cache.getQueryData(primaryBrokerKey)!;
+    changeRollingRules(hands.cache, feedIndexIds(brokerName).NIFTY!, () => [
+      {
+        ...rule,
+        ...scope,
+        nextInterval: width,
+        shiftingPoints: 50,
+        selectedRollingOption: ROLLING_OPTIONS.ALL,
+      },
+    ]);
   },
   /** In the fields of the MTM card. */
   setMtmLevel: (kind: 'SL' | 'Target', value: number) => trades.limits.saveLevel(kind, String(value)),
