@@ -27,16 +27,6 @@ const useLateLogins = (): void => {
   useEffect(() => takeUp(), []);
 };
 
-/** "Back" in a plain browser brings a page as it was left; it has handed on by then what was under way, and notes nothing more. */
-const useNewPageAfterBack = (): void =>
-  useEffect(() => {
-    const startAnew = ({ persisted }: PageTransitionEvent) => {
-      if (persisted) location.reload();
-    };
-    addEventListener('pageshow', startAnew);
-    return () => removeEventListener('pageshow', startAnew);
-  }, []);
-
 /**
  * Carries out what the positions window asks for the family accounts, and asks, on whatever screen, what is to become
  * of those whose safe exit has given up or been cut off by a reload.
@@ -45,7 +35,6 @@ export const FamilyActions = () => {
   const { exitUnlessStopped, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
   useWhatReloadCutOff();
   useLateLogins();
-  useNewPageAfterBack();
   useNoteForNextStart();
   usePush('auto-reconcile', useManualReconcile().reconcile);
   useAskedExit(exitUnlessStopped);

@@ -9,9 +9,15 @@ export const becomeOnlyPage = (onWaiting: () => void): Promise<void> =>
   new Promise((settle) => {
     if (!navigator.locks) return settle();
     const waiting = setTimeout(onWaiting, LETS_GO_WITHIN_MS);
-    void navigator.locks.request('pavona', () => {
+    // The browser keeps a page that was left, for "Back", and would keep its lock: all others waited for one that stands still.
+    const leaving = new AbortController();
+    addEventListener('pagehide', () => leaving.abort(), { once: true });
+    // What was under way has been handed on by then.
+    addEventListener('pageshow', ({ persisted }) => persisted && location.reload());
+    const runAlone = () => {
       clearTimeout(waiting);
       settle();
-      return new Promise(() => {});
-    });
+      return new Promise((end) => leaving.signal.addEventListener('abort', end));
+    };
+    navigator.locks.request('pavona', { signal: leaving.signal }, runAlone).catch(console.error);
   });
