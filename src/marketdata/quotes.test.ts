@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
+import { followClock } from '../model';
 import { createQueryCache } from '../model/page';
 import { quoteKey } from './keys';
-import { writeQuote } from './quotes';
+import { readQuoteOfToday, writeQuote } from './quotes';
+
+afterEach(() => followClock());
 
 test('only a real price reaches the quote cache, and only a new one counts', () => {
   const cache = createQueryCache();
@@ -15,4 +18,18 @@ test('only a real price reaches the quote cache, and only a new one counts', () 
   ]);
   cache.clear();
   expect(write(13)).toEqual([true, 13]);
+});
+
+test('a price at which an option has closed is one of today once it comes again after the first trades', () => {
+  const cache = createQueryCache();
+  const writeAt = (time: string) => {
+    followClock({ time: new Date(`2026-08-11T${time}`).getTime(), at: 0, rate: 0 });
+    return [writeQuote(cache, 7, 0.05), readQuoteOfToday(cache, 7)];
+  };
+  expect(['09:10:00', '09:15:01', '09:15:20', '09:15:21'].map(writeAt)).toEqual([
+    [true, undefined],
+    [false, undefined],
+    [true, 0.05],
+    [false, 0.05],
+  ]);
 });
