@@ -60,15 +60,16 @@ const move =
     const { option, own, held, lots, isAlone } = row;
     const strikes = direction === 'Away' ? 1 : -1;
     const target = shifted(own, strikes);
-    // One that is held the other way would be closed by that, and of what goes beyond his own limit a part stays away.
-    const isClosing = books.some((book) => Number(book[target] ?? 0) * held < 0);
-    if (isClosing || roomFor(screen, target) < Math.abs(lots / factor(shown))) return undefined;
+    // One that is held the other way would be closed by that.
+    if (books.some((book) => Number(book[target] ?? 0) * held < 0)) return undefined;
+    // A part of it would be another trade.
+    const isTooMuch = !isAlone && roomFor(screen, target) < Math.abs(lots / factor(shown));
     act((page) =>
       isByKey
         ? page.pressKey(`move${direction}`, symbolOf(option), Math.abs(lots) * LOT)
         : page.pressCell(`Move ${direction} ${lots === held ? 1 : '1/2'}`, symbolOf(option)),
     );
-    if (isOff || isTooNear(screen, target)) return books;
+    if (isOff || isTooMuch || isTooNear(screen, target)) return books;
     if (isAlone) {
       const left = traded(books[shown]!, option, -lots);
       return books.with(shown, traded(left, shifted(option, strikes), lots));
