@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { mtmKey } from '../../execution';
 import { positionFiguresOf } from '../../execution/page';
 import { readQuote } from '../../marketdata';
+import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
   backupMtmHistoryKey,
@@ -16,14 +17,12 @@ import {
   tradingHours,
   utcDay,
 } from '../../model';
+import { mayRulesAct } from '../engines/mayRulesAct';
 import { noteMtm } from './mtmOfToday';
 
 /** What an open position has brought at this price, with what was closed of it before. */
 export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>
   (price - row.avgBuyPrice) * row.closedBuyQuantity + (row.avgSellPrice - price) * row.closedSellQuantity;
-
-/** So long after the opening the MTM waits for the broker's list of the day. */
-const PATIENCE_MS = 3000;
 
 /** Whether these are still the positions that the broker has listed before the opening. */
 const isOfDayBefore = ({ tradingDay = utcDay() }: PositionsStory): boolean =>
@@ -40,13 +39,13 @@ const carriedIn = (rows: PositionsStoryRow[]): PositionsStoryRow[] =>
     }));
 
 /**
- * The account's MTM of the day in rupees: 0 while an open position has no price, and at the opening until the broker has
- * answered. Keeps the figure of each position, too.
+ * The account's MTM of the day in rupees: 0 while an open position has no price, and at the opening while prices and positions
+ * may still be those of the day before. Keeps the figure of each position, too.
  */
 export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): { data: number } => {
+  if (isMarketOpen() && !mayRulesAct()) return { data: 0 };
   const story = cache.getQueryData(positionsStoryKey(id)) ?? { data: [] };
   const isOld = isOfDayBefore(story);
-  if (isOld && tradingHours(now() - PATIENCE_MS) === 'before') return { data: 0 };
   const ofAccount = positionFiguresOf(id);
   let mtm = 0;
   let isPriced = true;

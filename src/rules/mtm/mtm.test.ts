@@ -78,7 +78,9 @@ test('what the day before has brought counts no more from the opening on, and wh
   expect(mtmAt('09:14:59')).toBe(-5000 - 30 * 65 - 10 * 130);
   expect(mtmAt('09:15:00', '2026-08-07')).toBe(0);
   expect(mtmAt('09:15:03', '2026-08-07')).toBe(-10 * 65);
-  expect(mtmAt('09:15:01', DAY)).toBe(-5000 - 30 * 65 - 10 * 130);
+  // The broker has answered, but the options have not traded yet.
+  expect(mtmAt('09:15:02', DAY)).toBe(0);
+  expect(mtmAt('09:15:03', DAY)).toBe(-5000 - 30 * 65 - 10 * 130);
 });
 
 test('the history takes one changed value a second', () => {
