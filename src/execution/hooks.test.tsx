@@ -78,6 +78,8 @@ describe('orders of the screens and rules', () => {
     const buy = mount(() => useCustomBuy('24500'));
     const sell = mount(() => useCustomSell('24500'));
     const legs = mount(useExitMultiplePositions);
+    // No hedge is bought for a sale that nobody makes.
+    order.mockReturnValue([{ brokerId: 3, execute: async () => ({}), drop: () => {} }]);
     await act(async () => {
       await buy.mutateAsync({
         strikePrice: 24_500,
@@ -100,8 +102,8 @@ describe('orders of the screens and rules', () => {
     });
     expect(tickets()).toEqual([
       `BUY 65 ${CALL}`,
-      'BUY 65 NIFTY 29DEC2026 CE 25000 on 3 alone',
       `SELL 65 ${CALL} on 3 alone`,
+      'BUY 65 NIFTY 29DEC2026 CE 25000 on 3 alone',
       `BUY 65 ${PUT}`,
     ]);
     expect(order.mock.calls[0]?.[0]).toMatchObject({

@@ -15,7 +15,7 @@ export const openBrowser = () => {
     if (first) first.run = undefined;
   };
   const locks = {
-    request: (_name: string, run: () => unknown) => {
+    request: (_name: string, _options: object, run: () => unknown) => {
       queue.push({ life: lives.getStore(), run });
       grant();
       return new Promise(() => {});
