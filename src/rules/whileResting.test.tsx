@@ -334,20 +334,6 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
-  'his own target that fills in parts is not too large because the order book is late': {
-    happens: async (play) => {
-      const client = play.clients[PRIMARY]!;
-      placeTarget(play);
-      await pass(4000);
-      const before = client.orders.map((order) => ({ ...order }));
-      Object.defineProperty(client, 'ordersToday', { get: () => before, configurable: true });
-      play.tellLate(PRIMARY, 6000);
-      await fillLot(play);
-      expect(play.names(PRIMARY, CE)).toBe(false);
-      Reflect.deleteProperty(client, 'ordersToday');
-    },
-    leaves: [{ [CE]: 1 - HELD }, { [CE]: -HELD }],
-  },
   'after an exit the family does not follow his own target either': {
     happens: async (play) => {
       placeTarget(play);

@@ -21,8 +21,6 @@ import { nameLeftOpen } from './watchExit';
 
 /** The fill that has closed the position may not stand in the order book yet. */
 const BOOK_DUE_MS = 2000;
-/** Some brokers are later, and what they have closed themselves they may never list. */
-const BOOK_PATIENCE_MS = 15_000;
 /** The program takes its own orders back by then, if the broker lets it. */
 const WITHDRAWN_BY_MS = 12_000;
 const LOOK_AGAIN_MS = 1000;
@@ -147,14 +145,6 @@ const awaitOrders = async (cache: QueryClient, orphans: Orphans): Promise<void> 
   orphans.ids ??= waitingOf(cache, orphans)?.flatMap((order) => (isNewer(order) ? [] : order.id));
 };
 
-/** Until it has caught up with the positions, an order that fills in parts looks too large. */
-const isBookBehind = (cache: QueryClient, option: ExitedOption): boolean => {
-  const { accountId, tradingSymbol, side } = option;
-  const isMeant = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side === side;
-  const listed = orderBookOf(cache, accountId)?.ofToday().filter(isMeant) ?? [];
-  return listed.reduce((sum, order) => sum + filledOf(order), 0) < figuresOf(cache, option).closed;
-};
-
 const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   const named = orphansOn(cache).get(orphans) ?? new Set();
   const isNamed = ({ id }: ListedOrder) =>
@@ -162,11 +152,8 @@ const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: 
   const name = async (after: number, isMeant: (order: ListedOrder) => boolean) => {
     await pause(after);
     const left = () => (waitingOf(cache, orphans) ?? []).filter((order) => isMeant(order) && !isNamed(order));
-    const isNone = () => unitsMeant(left()) <= heldOf(cache, orphans) && !isAnyUnheard(cache, orphans);
-    const patience = performance.now() + BOOK_PATIENCE_MS;
-    while (!isNone() && isBookBehind(cache, orphans) && performance.now() < patience)
-      await pause(LOOK_AGAIN_MS);
-    if (isOver(cache, orphans) || isNone()) return;
+    const isNone = unitsMeant(left()) <= heldOf(cache, orphans) && !isAnyUnheard(cache, orphans);
+    if (isOver(cache, orphans) || isNone) return;
     // If the broker does not answer, the page's own list counts.
     await orderBookOf(cache, account.id)?.readOpen();
     const ids = left().map(({ id }) => id);
