@@ -3,6 +3,7 @@ import { type MarketTick, writeQuote } from '../../marketdata';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  followClock,
   InstrumentIDs,
   positionsStoryKey,
   primaryBrokerKey,
@@ -52,6 +53,7 @@ const moments = (): Prices[] => {
 
 /** Time that the rules and the quote cache need for the ticks of a market, over that of the quote cache alone. */
 export const compareTicks = (): number => {
+  followClock({ time: Date.parse('2026-08-10T10:00+05:30'), at: Date.now(), rate: 1 });
   const watched = openCache();
   const page = {
     cache: watched,
