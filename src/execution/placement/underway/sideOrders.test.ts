@@ -292,6 +292,13 @@ it('takes no order that waits in its lane, or is of another size, for one that i
   ]);
 });
 
+it('takes off the order that has left, not one of its size in the lane, when it is rejected before its answer', () => {
+  const [, sent] = [1, 2].map(() => orders.add({ quantity: 130, isExit: true, isQueued: true }));
+  sent!.leaves();
+  orders.takeOff(rejection('1', 130));
+  expect(sent!.isRejected()).toBe(true);
+});
+
 it.each(['1', ''])('keeps a new order when one that rested is cancelled (id "%s")', async (id) => {
   orders.add({ quantity: 130 }).answered(id);
   await vi.advanceTimersByTimeAsync(4000);

@@ -516,11 +516,11 @@ export class SideOrders {
   }
 
   /**
-   * A stream may tell of an order before its answer has told the id, and some answers never do: then one of its size
-   * stands for it. A cancellation may be that of an earlier order without an id, whose flight has ended.
+   * A stream may tell of an order before its answer has told the id, and some answers never do: then one of its size that
+   * has left stands for it. A cancellation may be that of an earlier order without an id, whose flight has ended.
    */
   #reported({ id, quantity, state }: OrderReport): TrackedOrder | undefined {
-    const isWhole = ({ open }: TrackedOrder) => open === quantity;
+    const isWhole = (order: TrackedOrder) => !cannotFill(order) && order.open === quantity;
     const known = this.day.find(id);
     // Before the ids were known, the report of another order of its size was taken off it. Its own goes to that one.
     if (known)
