@@ -59,7 +59,8 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
       mode={mode}
       modeKeys={openPositionKeys}
       target={target}
-      isAllowed={isAllowed}
+      // The trader's largest quantity holds back no exit.
+      isAllowed={(quantity) => quantity <= held || isAllowed(quantity)}
       onConfirm={runPositionPopoverAction}
     />
   );

@@ -130,6 +130,17 @@ it('shows what it orders: whole lots of its own option, whatever contract is sel
   expect(buy.mock.calls).toMatchObject([[{ exitQty: 65 }], [{ exitQty: 65 }]]);
 });
 
+it('closes by a key all that there is, also where he may order less', async () => {
+  page = await openPage(<Popover />, {
+    settings: { max_quantity: 65 },
+    accounts: [{ id: 1, role: 'primary' }],
+  });
+  await press('F1');
+  fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '130' } });
+  await press('Place order');
+  expect(buy.mock.calls).toMatchObject([[{ exitQty: 130 }]]);
+});
+
 it('moves as much as there is, once, and nothing to a strike that is not listed', async () => {
   await open();
   ids.set('NIFTY 18AUG2026 CE 24550', 24_550);
