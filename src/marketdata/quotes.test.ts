@@ -1,10 +1,14 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { followClock } from '../model';
 import { createQueryCache } from '../model/page';
+import { notePriceMove } from './isMarketOpen';
 import { quoteKey } from './keys';
 import { readQuoteOfToday, writeQuote } from './quotes';
 
-afterEach(() => followClock());
+afterEach(() => {
+  followClock();
+  vi.useRealTimers();
+});
 
 test('only a real price reaches the quote cache, and only a new one counts', () => {
   const cache = createQueryCache();
@@ -20,16 +24,18 @@ test('only a real price reaches the quote cache, and only a new one counts', () 
   expect(write(13)).toEqual([true, 13]);
 });
 
-test('a price at which an option has closed is one of today once it comes again after the first trades', () => {
+test('a price at which an option has closed is one of today once the first trades are over', () => {
+  vi.useFakeTimers();
   const cache = createQueryCache();
-  const writeAt = (time: string) => {
-    followClock({ time: new Date(`2026-08-11T${time}`).getTime(), at: 0, rate: 0 });
-    return [writeQuote(cache, 7, 0.05), readQuoteOfToday(cache, 7)];
+  const pass = (seconds: number) => {
+    vi.advanceTimersByTime(seconds * 1000);
+    notePriceMove();
+    return readQuoteOfToday(cache, 7);
   };
-  expect(['09:10:00', '09:15:01', '09:15:20', '09:15:21'].map(writeAt)).toEqual([
-    [true, undefined],
-    [false, undefined],
-    [true, 0.05],
-    [false, 0.05],
-  ]);
+  followClock({ time: new Date('2026-08-11T09:14:30').getTime(), at: Date.now(), rate: 1 });
+  writeQuote(cache, 7, 0.05);
+  expect([29, 1, 14, 1].map(pass)).toEqual([undefined, undefined, undefined, 0.05]);
+  // The page has stayed open, and the machine has slept until noon.
+  followClock({ time: new Date('2026-08-12T12:00').getTime(), at: Date.now(), rate: 1 });
+  expect([0, 14, 1].map(pass)).toEqual([undefined, undefined, 0.05]);
 });

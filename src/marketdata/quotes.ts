@@ -1,5 +1,6 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
 import { now, perPage, tradingHours, utcDay } from '../model';
+import { areFirstTradesOver } from './isMarketOpen';
 import { quoteKey } from './keys';
 import type { InstrumentId } from './records';
 
@@ -20,22 +21,11 @@ const entryOf = (cache: QueryClient, id: InstrumentId): Query<number> => {
 /** A price of 0 is none: it would turn the next protected limit order into a market order. */
 export const isPrice = (price: number): boolean => Number.isFinite(price) && price > 0;
 
-/** Whether the market has made the price today. */
-const isOfToday = ({ state: { dataUpdatedAt: madeAt } }: Query<number>): boolean =>
-  utcDay(madeAt) === utcDay() && tradingHours(madeAt) !== 'before';
-
-/** So long after the opening brokers may still repeat the price at which an option has closed. */
-const FIRST_TRADES_MS = 15_000;
-
-/** An option may stand all day where it has closed, and its levels act there, too. */
-const mayBeFirstOfToday = (entry: Query<number>): boolean =>
-  !isOfToday(entry) && tradingHours(now() - FIRST_TRADES_MS) === 'within';
-
 /** Writes a last price where every screen, rule and order reads it, and answers whether it is a new one. */
 export const writeQuote = (cache: QueryClient, id: InstrumentId, price: number): boolean => {
   if (!isPrice(price)) return false;
   const entry = entryOf(cache, id);
-  if (entry.state.data === price && !mayBeFirstOfToday(entry)) return false;
+  if (entry.state.data === price) return false;
   entry.setData(price, { manual: true, updatedAt: now() });
   return true;
 };
@@ -54,10 +44,11 @@ export const readQuote = (cache: QueryClient, id: InstrumentId): number | undefi
   entryOf(cache, id).state.data;
 
 /**
- * The last price, if the market has made it today. Levels act by no other: until the first trade of the day an option stands
- * where it has closed, or where the page has last seen it.
+ * The last price, if it is one of today. Levels act by no other: until the first trade of the day an option stands where it has
+ * closed, or where the page has last seen it. What then stands still is its price: it may do so all day.
  */
 export const readQuoteOfToday = (cache: QueryClient, id: InstrumentId): number | undefined => {
-  const entry = entryOf(cache, id);
-  return isOfToday(entry) ? entry.state.data : undefined;
+  const { data, dataUpdatedAt: madeAt } = entryOf(cache, id).state;
+  const isMadeToday = utcDay(madeAt) === utcDay() && tradingHours(madeAt) !== 'before';
+  return isMadeToday || areFirstTradesOver() ? data : undefined;
 };
