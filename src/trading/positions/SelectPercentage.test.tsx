@@ -33,7 +33,8 @@ const open = async (
   actionFilter: ActionFilter = 'ALL',
   bar = <SelectPercentage selectedPositions={selectedPositions} actionFilter={actionFilter} />,
 ) => {
-  page = await openPage(bar, { settings: { exit_all_cooldown: 30 }, accounts: [{ id: 1, role: 'primary' }] });
+  const settings = { exit_all_cooldown: 30, max_quantity: 65 };
+  page = await openPage(bar, { settings, accounts: [{ id: 1, role: 'primary' }] });
   const data = [positionOf(CALL, -130), positionOf(PUT, -20), positionOf('NIFTY 18AUG2026 PE 24400', 0)];
   page.cache.setQueryData(positionsStoryKey(1), { data });
   page.cache.setQueryData(slTargetKey('sl', 80_000), { data: { value: 120 } });
@@ -137,4 +138,16 @@ it('begins with what was chosen last', async () => {
   press(/^Exit/);
   expect(flows.exitAll.mock.calls).toMatchObject([[{ exitQty: 75, isPercentage: false }]]);
   expect(page.cache.getQueryData(isExitTriggredKey)).toBeUndefined();
+});
+
+it('exits more of each position than he may add to it', async () => {
+  setLocalStorageData(storedExitPercentage, 'custom');
+  await open();
+  fireEvent.change(screen.getByPlaceholderText('Custom'), { target: { value: '130' } });
+  press(/^Add/);
+  act(() => vi.advanceTimersByTime(0));
+  screen.getByText('Quantity should be lower than Max Quantity 65');
+  expect(flows.addAll).not.toHaveBeenCalled();
+  press(/^Exit/);
+  expect(flows.exitAll.mock.calls).toMatchObject([[{ exitQty: 130, isPercentage: false }]]);
 });

@@ -62,7 +62,6 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
     setLocalStorageData(storedExitPercentage, choice);
   };
   const handleBulkCustomQtyChange = (text: string) => {
-    if (!isAllowed(Number(text))) return;
     setCustomQuantity(text);
     setLocalStorageData(storedCustomQtyValue, text);
   };
@@ -86,8 +85,10 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
 
   const trade = (action: 'Exit' | 'Add') => {
     const pause = pauses[action];
-    if (isRefusedQuantity(quantity) || !pause.begin()) return;
     const isExit = action === 'Exit';
+    // The trader's largest quantity holds back no exit.
+    if (!isExit && !isAllowed(quantity, 0)) return;
+    if (isRefusedQuantity(quantity) || !pause.begin()) return;
     const order = { isFilterPositions: true, isPercentage, [isExit ? 'exitQty' : 'addQty']: quantity };
     const context = { filter: instrumentFilters, expiryFilters };
 
