@@ -102,14 +102,6 @@ const watch = (play: Scene, left: Left) => {
   };
 };
 
-type Holdings = Record<string, number>;
-
-/** How much is sold of calls and of puts, at whatever strikes. */
-const sizesOf = (held: Holdings) =>
-  ['CE', 'PE'].map((type) =>
-    Object.entries(held).reduce((sum, [symbol, units]) => sum + (symbol.includes(type) ? units : 0), 0),
-  );
-
 /** Answers what was wrong. */
 export const liveMorning = async (play: Scene, morning: Morning): Promise<string[]> => {
   await tradeDay(play, morning);
@@ -140,18 +132,25 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
   }
   tell('pushed');
 
-  const isOver = left.endsWith === 'the day' || (isExpired && left.endsWith !== undefined);
-  const acted = held.map((units, place) => {
-    const isOff = (morning.accounts as Partial<BrokerAccount>[])[place]?.copyTradeStatus === 0;
-    return isOff || isOver ? units : left.leaves(units, place);
-  });
-  const due = { passed: [acted], near: [acted, held], away: [held] }[reach()];
-  const shown = (books: Holdings[]) => (left.isRoll ? books.map(sizesOf) : books);
-  const isDue = () => due.some((books) => isDeepStrictEqual(shown(holdings()), shown(books)));
+  const isOver =
+    left.endsWith === 'the day' ||
+    (left.endsWith === 'its page' && morning.page !== 'stays') ||
+    (isExpired && left.endsWith !== undefined);
+  const isOff = (place: number) =>
+    (morning.accounts as Partial<BrokerAccount>[])[place]?.copyTradeStatus === 0;
+  const hasStayed = () => isDeepStrictEqual(holdings(), held);
+  const hasActed = () =>
+    holdings().every((units, place) =>
+      isOver || isOff(place)
+        ? isDeepStrictEqual(units, held[place])
+        : left.hasActed(units, held[place]!, place),
+    );
+  const isDue = () => (reach() !== 'passed' && hasStayed()) || (reach() !== 'away' && hasActed());
   await pass(DUE_MS, isDue);
   await pass(5000);
-  if (!isDue()) broken.add(`holds ${JSON.stringify(holdings())}, due ${JSON.stringify(due)}`);
+  if (!isDue()) broken.add(`${reach()}: held ${JSON.stringify(held)}, holds ${JSON.stringify(holdings())}`);
   const isNamed = ['ended', 'was not made'].some((words) => isTold(words));
-  if (isOver && left.endsWith !== 'his position' && !isNamed) broken.add('ended in silence');
+  const hasToHear = left.endsWith === 'its contract' || left.endsWith === 'the day';
+  if (isOver && hasToHear && !isNamed) broken.add('ended in silence');
   return [...broken];
 };

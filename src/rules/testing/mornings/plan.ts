@@ -42,8 +42,8 @@ export const drawMorning = (seed: number) => {
     weather: pick(['fair', 'sound', 'slow'] as const),
     /** How many points the index goes against what he closes on the first day, or for it. */
     swing: name === 'trailing MTM stop loss' ? -60 : pick([-120, -60, 60, 120]),
-    /** How many it has moved when the market opens. */
-    gap: pick([between(-25, 25), between(-90, 90)]),
+    /** How many it has moved when the market opens. A rule that outlives the expiry has nothing to move yet. */
+    gap: night === 'the expiry' ? between(-20, 20) : pick([between(-25, 25), between(-90, 90)]),
     /** How many it had moved when the market closed, where the program had ended by then. */
     close: pick([0, between(-90, 90)]),
     /** Whether the index moves before the options do. */

@@ -12,17 +12,33 @@ export const mtmOf = ({ positions, market }: TradingAccount): number =>
     0,
   );
 
-/** The expiry that the program shows by itself. */
-export const nearestExpiry = (): string =>
-  now() < new Date('2026-08-12').getTime() ? '11AUG2026' : '18AUG2026';
+const indices = {
+  NIFTY: {
+    interval: 50,
+    expiry: () => (now() < new Date('2026-08-12').getTime() ? '11AUG2026' : '18AUG2026'),
+  },
+  SENSEX: { interval: 100, expiry: () => '13AUG2026' },
+};
 
 /** What a call and a put of the nearest expiry cost together, at the strike next to the index. */
-export const premiumOf = (market: Market): number => {
-  const strike = Math.round(market.spots.get('NIFTY')!.value / 50) * 50;
+export const premiumOf = (market: Market, index: keyof typeof indices = 'NIFTY'): number => {
+  const { interval, expiry } = indices[index];
+  const strike = Math.round(market.spots.get(index)!.value / interval) * interval;
   return ['CE', 'PE'].reduce(
-    (sum, type) => sum + market.price(market.contract(`NIFTY ${nearestExpiry()} ${type} ${strike}`)!),
+    (sum, type) => sum + market.price(market.contract(`${index} ${expiry()} ${type} ${strike}`)!),
     0,
   );
+};
+
+/** By how many percent what is sold on one side is worth more than that on the other. */
+export const imbalanceOf = ({ positions, market }: TradingAccount): number => {
+  const [calls, puts] = ['CE', 'PE'].map((type) =>
+    [...positions.values()]
+      .filter(({ contract }) => contract.type === type)
+      .reduce((sum, { contract, netQuantity }) => sum - netQuantity * market.price(contract), 0),
+  ) as [number, number];
+  const less = Math.min(calls, puts);
+  return less > 0 ? (100 * Math.abs(calls - puts)) / less : 0;
 };
 
 const STEP = 0.001;

@@ -1,11 +1,15 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { TradingAccount } from '../../../../sandbox';
 import { now, timeToday } from '../../../model';
+import type { RollingRuleRow } from '../../records';
 import type { Dice } from '../days/dice';
+import { pass } from '../days/pageLife';
+import type { EntryKind } from '../scenes/armRules';
 import { LOT, symbolOf } from '../scenes/brokers';
 import { CE } from '../scenes/moments';
 import type { Scene } from '../scenes/scene';
 import { scheduleExit } from '../scheduleExit';
-import { movePremium, mtmOf, premiumOf } from './prices';
+import { imbalanceOf, movePremium, mtmOf, premiumOf } from './prices';
 
 type Held = Record<string, number>;
 
@@ -17,25 +21,48 @@ export interface Left {
   tolerance: number;
   /** Moves the market a step further towards it, where that can be reached. */
   push?(): void;
-  /** What the account at this place holds once it has acted. */
-  leaves(held: Held, place: number): Held;
-  /** What is over in the morning, and it with that. Of a rule he has to hear it. */
-  endsWith?: 'his position' | 'its contract' | 'the day';
-  /** It moves what he holds, to strikes that depend on the moment. */
+  /** Whether the account at this place holds what it has to, once this has acted. */
+  hasActed(held: Held, before: Held, place: number): boolean;
+  /** What is over in the morning, and it with that. Of what belongs to a contract or a day he has to hear it. */
+  endsWith?: 'his position' | 'its contract' | 'the day' | 'its page';
+  /** It may act this very evening. */
   isRoll?: boolean;
 }
 const never = () => Number.NEGATIVE_INFINITY;
 type Arm = (play: Scene, dice: Dice) => Left | Promise<Left>;
 
-const withoutCalls = (held: Held) =>
-  Object.fromEntries(Object.entries(held).filter(([symbol]) => !symbol.includes('CE')));
-const oneStrikeUp = (held: Held) =>
-  Object.fromEntries(
-    Object.entries(held).map(([symbol, units]) => [
-      symbol.replace(/\d+$/, (strike) => String(Number(strike) + 50)),
-      units,
-    ]),
+const holds =
+  (what: (before: Held, place: number) => Held): Left['hasActed'] =>
+  (held, before, place) =>
+    isDeepStrictEqual(held, what(before, place));
+const holdsNothing = holds(() => ({}));
+const holdsAll = holds((before) => before);
+const holdsNoCalls = holds((before) =>
+  Object.fromEntries(Object.entries(before).filter(([symbol]) => !symbol.includes('CE'))),
+);
+
+/** How much is sold of calls and of puts, at whatever strikes. */
+const sizesOf = (held: Held) =>
+  ['CE', 'PE'].map((type) =>
+    Object.entries(held).reduce((sum, [symbol, units]) => sum + (symbol.includes(type) ? units : 0), 0),
   );
+const holdsTwice: Left['hasActed'] = (held, before) =>
+  isDeepStrictEqual(
+    sizesOf(held),
+    sizesOf(before).map((units) => 2 * units),
+  );
+/** To strikes that depend on the moment. Some brokers only close. */
+const holdsOthers: Left['hasActed'] = (held, before) => {
+  const sizes = sizesOf(before);
+  return !holdsAll(held, before, 0) && sizesOf(held).every((units, type) => [0, sizes[type]].includes(units));
+};
+
+/** What the call costs has to rise above a level or, with -1, fall below it. */
+const priceOfCall = (play: Scene, level: number, sign: 1 | -1 = 1) => ({
+  beyond: () => sign * (play.price(CE) - level),
+  tolerance: 0.5,
+  push: () => play.moveTo(play.spot() + 10 * sign),
+});
 
 const priceLevel =
   (kind: 'stop loss' | 'target'): Arm =>
@@ -43,20 +70,29 @@ const priceLevel =
     const sign = kind === 'target' ? -1 : 1;
     const level = Math.round(play.price(CE)) + sign * between(8, 20);
     play.act((page) => page.setLevel(kind, symbolOf(CE), level, '1 E'));
-    return {
-      beyond: () => sign * (play.price(CE) - level),
-      tolerance: 0.5,
-      push: () => play.moveTo(play.spot() + 10 * sign),
-      leaves: withoutCalls,
-      endsWith: 'his position',
-    };
+    return { ...priceOfCall(play, level, sign), hasActed: holdsNoCalls, endsWith: 'his position' };
   };
 
-const indexLevel = (play: Scene, level: number) => ({
-  beyond: () => play.spot() - level,
-  tolerance: 5,
-  push: () => play.moveTo(play.spot() + 10),
-});
+/** The index leaves a band round 24,500, and what the row names goes along. */
+const band =
+  (row: Partial<RollingRuleRow>, { width: fixed, ...more }: Partial<Left> & { width?: number } = {}): Arm =>
+  (play, { between }) => {
+    const width = fixed ?? between(55, 80);
+    play.act((page) => page.addRollingRule(row, width));
+    const gone = () => play.spot() - 24_500;
+    const nextStrike = (strike: string) => String(Number(strike) + 50 * Math.sign(gone()));
+    return {
+      beyond: () => Math.abs(gone()) - width,
+      tolerance: 5,
+      push: () => play.moveTo(play.spot() + 10 * Math.sign(gone())),
+      hasActed: holds((before) =>
+        Object.fromEntries(
+          Object.entries(before).map(([symbol, units]) => [symbol.replace(/\d+$/, nextStrike), units]),
+        ),
+      ),
+      ...more,
+    };
+  };
 
 /** In the first minute the MTM may be that of the day before. */
 const hasDayBegun = () => now() > timeToday('09:16:01 AM');
@@ -95,7 +131,7 @@ const mtmLimit =
     const away = between(700, 5000) * (kind === 'SL' ? -1 : 1);
     const level = Math.round(mtmOf(play.clients[0]!) + away);
     await play.act((page) => page.setMtmLevel(kind, level));
-    return { ...mtmLevel(play, { side, level }), leaves: () => ({}) };
+    return { ...mtmLevel(play, { side, level }), hasActed: holdsNothing };
   };
 
 /** It follows each rupee that a day brings: he has a profit in the morning, and loses a part of it. */
@@ -117,7 +153,7 @@ const trailingStop: Arm = async ({ act, clients, market }) => {
     },
     tolerance: 300,
     push: () => gain(market, primary, high - anchor < 3500 ? 500 : -500),
-    leaves: () => ({}),
+    hasActed: holdsNothing,
   };
 };
 
@@ -129,19 +165,38 @@ const familyLimit =
     const away = between(700, 5000) * (side === 'below' ? -1 : 1);
     const level = Math.round(mtmOf(play.clients[place]!) + away);
     await set(play, level, side);
-    return { ...mtmLevel(play, { side, place, level }), leaves: (held, at) => (at === 1 ? {} : held) };
+    return {
+      ...mtmLevel(play, { side, place, level }),
+      hasActed: holds((before, at) => (at === 1 ? {} : before)),
+    };
   };
 
-/** What moves all that he has sold with the market, from the opening on. */
+/** What may move all that he has sold with the market, from now on. */
 const roll =
   (add: (play: Scene) => unknown): Arm =>
   (play) => {
     add(play);
     return {
-      beyond: () => Number.POSITIVE_INFINITY,
-      tolerance: 0,
-      leaves: (held) => held,
+      beyond: () => 0,
+      tolerance: 1,
+      hasActed: holdsOthers,
       isRoll: true,
+    };
+  };
+
+/** He sells as much again once a straddle costs so much. */
+const entry =
+  (kind: EntryKind): Arm =>
+  ({ act, market }, { between }) => {
+    const sensex = premiumOf(market, 'SENSEX');
+    const level = act((page) => page.addEntry(kind, between(10, 30), 4 * LOT));
+    const cheaper = () => (kind === 'pair rule' ? (sensex - premiumOf(market, 'SENSEX')) / 10 : 0);
+    return {
+      beyond: () => premiumOf(market) + cheaper() - level,
+      tolerance: 2,
+      push: () => movePremium(market, premiumOf(market) + 3),
+      hasActed: holdsTwice,
+      endsWith: 'its contract',
     };
   };
 
@@ -154,7 +209,7 @@ const timed =
       beyond: never,
       tolerance: 0,
       push: () => now() < timeToday('10:59:55 AM') && play.sleepUntil(`${dayOf(now())}T10:59:58`),
-      leaves: (held) => held,
+      hasActed: holdsAll,
       endsWith: 'the day',
     };
   };
@@ -166,7 +221,14 @@ export const standing = {
   'spot level': (play, { between }) => {
     const away = between(20, 60);
     play.act((page) => page.setLevel('spot level', symbolOf(CE), away, '1'));
-    return { ...indexLevel(play, play.spot() + away), leaves: withoutCalls, endsWith: 'his position' };
+    const level = play.spot() + away;
+    return {
+      beyond: () => play.spot() - level,
+      tolerance: 5,
+      push: () => play.moveTo(play.spot() + 10),
+      hasActed: holdsNoCalls,
+      endsWith: 'his position',
+    };
   },
   'MTM stop loss': mtmLimit('SL'),
   'MTM target': mtmLimit('Target'),
@@ -183,19 +245,41 @@ export const standing = {
       beyond: () => premiumOf(play.market) - level,
       tolerance: 2,
       push: () => movePremium(play.market, premiumOf(play.market) + 3),
-      leaves: () => ({}),
+      hasActed: holdsNothing,
       endsWith: 'its contract',
     };
   },
-  'straddle rule': (play, { between }) => {
-    const width = between(55, 80);
-    play.act((page) => page.addStraddleRule(24_500, width));
-    return { ...indexLevel(play, 24_500 + width), leaves: oneStrikeUp, endsWith: 'its contract' };
+  'straddle rule': band({ rollingStraddleStrike: '24500-NIFTY' }, { endsWith: 'its contract' }),
+  'strangle rule': async (play, dice) => {
+    play.act((page) => page.move(symbolOf('PE 24500'), 'Away', 4 * LOT));
+    await pass(6000);
+    const strikes = { ceRollingStrangleStrike: '24500-NIFTY', peRollingStrangleStrike: '24450-NIFTY' };
+    return band({ selectedRollingOption: '2', ...strikes }, { endsWith: 'its contract' })(play, dice);
   },
-  'churning rule': (play) => {
-    play.act((page) => page.addChurningRule(symbolOf(CE), LOT, 5000));
-    return { beyond: never, tolerance: 0, leaves: (held) => held, endsWith: 'its contract' };
+  'rule for all': band({ selectedRollingOption: '3' }),
+  'half interval': band({ selectedRollingOption: '4' }, { width: 25, hasActed: holdsOthers }),
+  'auto delta': (play, { between }) => {
+    const percent = between(150, 250);
+    play.act((page) => page.addAutoDelta(percent, 4 * LOT));
+    const [primary] = play.clients as [TradingAccount];
+    return {
+      beyond: () => imbalanceOf(primary) - percent,
+      tolerance: 10,
+      push: () => play.moveTo(play.spot() + 10 * Math.sign(play.spot() - 24_500)),
+      hasActed: holdsTwice,
+    };
   },
+  'price check': (play, { between }) => {
+    const level = Math.round(play.price(CE)) + between(8, 20);
+    play.act((page) => page.addPriceCheck(level));
+    return { ...priceOfCall(play, level), hasActed: holdsOthers, endsWith: 'its page' };
+  },
+  'ATM entry': entry('ATM entry'),
+  'multi-leg entry': entry('multi-leg entry'),
+  'pair rule': entry('pair rule'),
+  'churning rule': entry('churning rule'),
+  'calendar rule': entry('calendar rule'),
+  'ratio rule': entry('ratio rule'),
   'price action': roll((play) => play.act((page) => page.addPriceAction(10))),
   'range check': roll((play) => play.act((page) => page.addRangeCheck('OTM+1', 'OTM+3'))),
   'timed entry': timed((play) => play.act((page) => page.sellAt('11:00:00 AM', LOT))),

@@ -3,8 +3,8 @@ import { fireEvent, screen } from '@testing-library/react';
 import { forgetUser } from '../../../app/frame/startupLoad';
 import { mtmKey } from '../../../execution';
 import { stopNaming, useCustomBuy } from '../../../execution/page';
-import { atmValuesKey, feedIndexIds } from '../../../marketdata';
-import { brokerAccountsKey, now, type OptionType, positionsStoryKey, primaryBrokerKey } from '../../../model';
+import { atmValuesKey } from '../../../marketdata';
+import { brokerAccountsKey, now, type OptionType, positionsStoryKey } from '../../../model';
 import { initialPriceRule } from '../../../model/page';
 import { cancelOrder, clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { useMtmLimits } from '../../../rulescreens/mtmCard/useMtmLimits';
@@ -16,7 +16,6 @@ import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
 import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
 import type { TableType } from '../../../trading/records';
 import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
-import { changeBandRules, changeRollingRules } from '../../engines/rolling/ruleLists';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
 import {
@@ -27,17 +26,17 @@ import {
   clearMtmLimit,
   pairRules,
   placePairEntryOrders,
-  premiumKinds,
   timeBasedEntryRules,
   useExitShare,
   useManualReconcile,
 } from '../../page';
-import { ROLLING_OPTIONS } from '../../records';
+import { ROLLING_OPTIONS, type RollingRuleRow } from '../../records';
 import type { Address } from '../lives/addresses';
 import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
 import { exitPositions, PositionRow, pressCell, pressKey, showAccount } from '../presses/grid';
-import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../steppingRules';
+import { pairRuleOf } from '../steppingRules';
+import { armAutoDelta, armRolling, type EntryKind, entries } from './armRules';
 
 export { FamilyActions, Home } from '../lives/program';
 
@@ -164,40 +163,34 @@ export const open = (address?: Address) => ({
     pairRules.add(hands.cache, rule);
     void placePairEntryOrders(trades.legsPage, rule);
   },
-  /** Sells so many units of an option, once that costs more than the entry price. */
-  addChurningRule: (symbol: string, units: number, entryPrice: number) => {
-    const { instrumentId } = rowOf(symbol);
-    const formData = [premiumLegOf({ strikeType: '2', tradingSymbol: symbol, instrumentId, qty: units })];
-    const levels = { entryPrice, average: 900, stopLoss: entryPrice + 900, target: -900 };
-    const rule = premiumRuleOf({ formData, ...levels, multiplier: 1, currentPremium: 0 });
-    premiumKinds.churning.list.add(hands.cache, rule);
-  },
   /** A price action moves whatever is sold by then to the next strike, once its price has changed by so much. */
   addPriceAction: (width: number) =>
     addRuleForShorts({ selectedRollingOption: '2', upperBound: String(width), lowerBound: String(width) }),
   /** Moves them once the ATM strike has come as near as the first distance. */
   addRangeCheck: (from: string, to: string) => addRuleForShorts({ selectedRollingOption: '4', from, to }),
+  /** Moves a sold call to a strike that costs less, once its price has come to the level. */
+  addPriceCheck: (level: number) =>
+    addRuleForShorts({ selectedRollingOption: '1', upperBound: String(level), lowerBound: '9000' }),
+  addRollingRule: (row: Partial<RollingRuleRow>, width: number) => armRolling(hands.cache, row, { width }),
   /** The straddle of a strike rolls by 50 points once the index is so far from it. */
-  addStraddleRule: (strike: number, width: number) => {
-    const bounds = { upperBound: strike + width, lowerBound: strike - width, isSynth: false };
-    const rule = { ...bounds, strike: `${strike}-NIFTY`, nextInterval: width, shiftingPoints: 50 };
-    const { brokerName } = hands.cache.getQueryData(primaryBrokerKey)!;
-    changeBandRules(hands.cache, 'Straddle', feedIndexIds(brokerName).NIFTY!, () => [rule]);
-  },
+  addStraddleRule: (strike: number, width: number) =>
+    armRolling(hands.cache, { rollingStraddleStrike: `${strike}-NIFTY` }, { strike, width }),
   /** All calls, sold and bought, roll by 50 points once the index is so far from a strike. */
   rollCallsAt: (strike: number, width: number) => {
-    const rule = { upperBound: strike + width, lowerBound: strike - width, isSynth: false };
-    const scope = { instrumentName: 'NIFTY', derivativeType: 'CE', transType: 'All' } as const;
-    const { brokerName } = hands.cache.getQueryData(primaryBrokerKey)!;
-    changeRollingRules(hands.cache, feedIndexIds(brokerName).NIFTY!, () => [
-      {
-        ...rule,
-        ...scope,
-        nextInterval: width,
-        shiftingPoints: 50,
-        selectedRollingOption: ROLLING_OPTIONS.ALL,
-      },
-    ]);
+    const row = {
+      selectedRollingOption: ROLLING_OPTIONS.ALL,
+      derivativeType: 'CE',
+      transType: 'All',
+    } as const;
+    armRolling(hands.cache, row, { strike, width });
+  },
+  addAutoDelta: (percent: number, units: number) => armAutoDelta(hands.cache, percent, units),
+  /** A rule that sells a straddle more, once that costs so much more. Answers the level. */
+  addEntry: (kind: EntryKind, away: number, units: number) => {
+    const premium = hands.atmPremium();
+    const level = Math.round(premium + away);
+    entries[kind]({ cache: hands.cache, units, premium, level });
+    return level;
   },
   /** In the fields of the MTM card. */
   setMtmLevel: (kind: 'SL' | 'Target', value: number) => trades.limits.saveLevel(kind, String(value)),
