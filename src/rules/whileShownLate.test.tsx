@@ -454,4 +454,14 @@ playMoments({
       }
     },
   },
+  'who closes by a key at the primary lot by lot leaves nothing at the half of that': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 0.5 }],
+    holds: [{ [CE]: -2 * LOT }, { [CE]: -LOT }],
+    happens: async (play) => {
+      for (let lot = 1; lot <= 2; lot++) {
+        play.act((page) => page.pressKey('buy', symbolOf(CE), LOT));
+        await pass(1000);
+      }
+    },
+  },
 });

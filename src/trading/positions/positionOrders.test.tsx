@@ -173,14 +173,15 @@ const openKey = async (mode: PositionMode, family?: Partial<BrokerAccount>) => {
 };
 
 it.each([
-  { shown: 'primary', family: undefined, mode: 'buy', isExit: false },
-  { shown: 'family', family: {}, mode: 'buy', isExit: true },
-  { shown: 'family', family: {}, mode: 'sell', isExit: false },
-] as const)('an order to $mode at a sold position of the $shown is an exit: $isExit', async (each) => {
+  { shown: 'primary', family: undefined, mode: 'buy', units: 130, isExit: true },
+  { shown: 'primary', family: undefined, mode: 'buy', units: 195, isExit: false },
+  { shown: 'family', family: {}, mode: 'buy', units: 130, isExit: true },
+  { shown: 'family', family: {}, mode: 'sell', units: 130, isExit: false },
+] as const)('an order to $mode $units where the $shown has sold 130 is an exit: $isExit', async (each) => {
   await openKey(each.mode, each.family);
   act(() => void page.cache.setQueryData(quoteKey(24_500), 101.5));
   await screen.findByText('101.50');
-  fireEvent.change(screen.getByRole('spinbutton'), { target: { value: 130 } });
+  fireEvent.change(screen.getByRole('spinbutton'), { target: { value: each.units } });
   expect(screen.queryAllByText('At all accounts: 130 here, 130 primary')).toHaveLength(each.family ? 1 : 0);
   await press('Place order');
   const [order] = (each.mode === 'buy' ? buy : sell).mock.calls[0]!;

@@ -55,8 +55,11 @@ export const usePositionOrders = () => {
 
   /** What a press on a row orders, and where. */
   const decide = (press: Press): Decision => {
-    if (positionBroker.id === primaryBroker.id)
-      return { order: { ...press, isExit: false, isAlone: false, unitsHere: press.units } };
+    if (positionBroker.id === primaryBroker.id) {
+      // More than there is to close is to open the other side.
+      const isExit = press.held > 0 && press.units <= press.held;
+      return { order: { ...press, isExit, isAlone: false, unitsHere: press.units } };
+    }
     const accounts = cache.getQueryData(brokerAccountsKey)?.data;
     const account = accounts?.find(({ id }) => id === positionBroker.id) ?? positionBroker;
     const rounding = roundingOf(cache.getQueryData(userSettingsKey));
@@ -110,13 +113,8 @@ export const usePositionOrders = () => {
   /** Closes a position, or a part of it, also while an exit of all positions is under way. */
   const exit = ({ tableType, tradingSymbol, netQuantity }: PositionActions, wanted: number): void => {
     const units = Math.min(wanted, netQuantity);
-    const { order, refusal } = decide({
-      side: closingSide[tableType],
-      tradingSymbol,
-      units,
-      held: netQuantity,
-    });
-    send({ order: { ...order, isExit: true }, refusal }, `User Action Position Exit ${tableType}`);
+    const press = { side: closingSide[tableType], tradingSymbol, units, held: netQuantity };
+    send(decide(press), `User Action Position Exit ${tableType}`);
   };
 
   const move = async ({

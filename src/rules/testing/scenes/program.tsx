@@ -135,7 +135,8 @@ export const open = (address?: Address) => ({
     if (actions) trades.grid.exit(actions, units);
   },
   /** F1 on the row of a position. */
-  pressBuy: (symbol: string, units: number) => trades.grid.trade('BUY', symbol, units, 'F1'),
+  pressBuy: (symbol: string, units: number) =>
+    trades.grid.trade('BUY', symbol, units, 'F1', { held: -rowOf(symbol).netQuantity }),
   /** A leg of the strategy builder, with a price of its own. */
   buyAtLimit: (symbol: string, units: number, limitPrice: number) => {
     const [type, strike] = symbol.split(' ').slice(-2) as [OptionType, string];
