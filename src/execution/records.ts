@@ -24,6 +24,8 @@ export interface OrderTicket {
   isThirdPartyOrder?: boolean;
   /** Of such a copy: the program knows nothing else of the order. */
   isOutside?: boolean;
+  /** Of such a copy: the price at which the primary has traded, where its broker tells. */
+  tradedAt?: number;
   /**
    * Such a copy, or an exit, comes late: an account may have been closed meanwhile, and is not taken below its share of what
    * the primary holds by now.
@@ -145,6 +147,8 @@ export interface StreamedOrder {
   instrumentId: InstrumentId;
   side: 'BUY' | 'SELL';
   quantity: number;
+  /** Of what it has filled, where its broker tells. */
+  averagePrice?: number;
   tag: string;
   /** Why the broker has ended it. */
   reason: string;

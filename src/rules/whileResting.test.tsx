@@ -58,8 +58,8 @@ const placeStop = ({ clients, market, price }: Scene, distance: number) => {
 };
 
 /** His own for all, near the price. */
-const placeTarget = ({ clients, market, price }: Scene) =>
-  clients[PRIMARY]!.place({
+const placeTarget = ({ clients, market, price }: Scene, account = PRIMARY) =>
+  clients[account]!.place({
     ...{ contract: market.contract(symbolOf(CE))!, side: 'BUY', quantity: HELD * LOT, tag: '' },
     ...{ triggerPrice: 0, limitPrice: Math.round(price(CE)) - 15 },
   });
@@ -345,6 +345,18 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
+  'nor where both fill in the same moment': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(5000);
+      placeTarget(play);
+      await pass(4000);
+      play.moveTo(24_440);
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: HELD }, {}],
+  },
   'nor what it has filled of that before he takes it back, by a reconcile': {
     settings: { autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
@@ -358,6 +370,24 @@ playMoments({
       await pass(15_000);
     },
     leaves: [{ [CE]: 1 }, {}],
+  },
+  'his own targets at both accounts fill in the same moment, and the copy closes nothing once more': {
+    happens: async (play) => {
+      for (const account of [PRIMARY, FAMILY]) placeTarget(play, account);
+      await pass(4000);
+      play.moveTo(24_440);
+      await pass(5000);
+    },
+  },
+  'also where that of the family fills lot by lot': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+    happens: async (play) => {
+      for (const account of [PRIMARY, FAMILY]) placeTarget(play, account);
+      await pass(4000);
+      play.clients[FAMILY]!.depth = LOT;
+      play.moveTo(24_440);
+      await pass(5000);
+    },
   },
   'an exit does not wait for long for one that the price has passed': {
     happens: async (play) => {

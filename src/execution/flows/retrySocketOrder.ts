@@ -8,7 +8,7 @@ import type { OrderTicket, StreamedOrder } from '../records';
 
 const ticketOf = (
   queryClient: QueryClient,
-  { tradingSymbol, instrumentId, side, quantity, tag, reason, row, ownPrice }: StreamedOrder,
+  { tradingSymbol, instrumentId, side, quantity, averagePrice, tag, reason, row, ownPrice }: StreamedOrder,
   broker: BrokerAccount,
   isThirdPartyOrder: boolean,
 ): OrderTicket => {
@@ -34,6 +34,7 @@ const ticketOf = (
     isSingleOrder: !isThirdPartyOrder,
     orderUniqueIdentifier: tag,
     isThirdPartyOrder,
+    ...(isThirdPartyOrder && { tradedAt: averagePrice }),
     ...(ownPrice && { orderType: 'Limit', limitPrice: ownPrice }),
   };
 };

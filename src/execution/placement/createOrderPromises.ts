@@ -1,15 +1,16 @@
 import { enqueueSnackbar } from 'notistack';
+import { takesPart } from '../../model';
 import { logInfo } from '../../shell/logging/page';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
-import { isPricedByTrader, isStopLoss } from '../ticket';
+import { copiedSymbol, isPricedByTrader, isStopLoss } from '../ticket';
 import { decideOrders, type OrderDecision, type OrderSlice, type Remark } from './decide/decideOrders';
 import { type OrderSnapshot, takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
-import type { LeftOpen } from './underway/exitedOption';
+import { figuresOf, type LeftOpen } from './underway/exitedOption';
 import { noteDebts, noteOwedAgain } from './underway/noteDebts';
-import { countTriggeredStops } from './underway/triggeredStops';
+import { countReachedOrders, countTriggeredStops } from './underway/triggeredStops';
 import { stopNaming } from './watch/watchExit';
 
 /** No exit waits for a stop order, but for one whose price has been passed: that may have closed the position already. */
@@ -17,6 +18,22 @@ const countStops = (ticket: OrderTicket, { primary, isPaperMode }: OrderSnapshot
   const { queryClient: cache, tradingSymbol, orderSide: side, isExit } = ticket;
   if (isExit && primary && !isPaperMode && !isPricedByTrader(ticket))
     countTriggeredStops({ cache, accountId: primary.id, tradingSymbol, side });
+};
+
+/**
+ * What the trader has placed himself at the primary's broker and at a family account's fills at both in the same moment: as the copy
+ * leaves, nobody may have told of the family's fill.
+ */
+const countHisOrders = (ticket: OrderTicket, market: OrderSnapshot): void => {
+  const { queryClient: cache, tradingSymbol, orderSide: side, isExit, tradedAt } = ticket;
+  if (!isExit || !tradedAt) return;
+  for (const account of market.accounts.filter(takesPart)) {
+    const option = { cache, accountId: account.id, tradingSymbol, side };
+    // At another strike the primary's price says nothing.
+    const isSame = copiedSymbol(ticket, account, market) === tradingSymbol;
+    if (isSame && account.id !== market.primary?.id && figuresOf(cache, option).held > 0)
+      countReachedOrders(option, tradedAt);
+  }
 };
 
 const isOrderedAnew = (open: LeftOpen, { slices }: OrderDecision): boolean => {
@@ -45,6 +62,7 @@ export function createOrderPromises(ticket: OrderTicket): Promise<OrderResult | 
 export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Promise<OrderResult | null>[] {
   const market = takeSnapshot(ticket.queryClient);
   countStops(ticket, market);
+  countHisOrders(ticket, market);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
   // A rule's entry and a stop order that stands there once more tell nothing of the trader.

@@ -101,14 +101,15 @@ export class LateReadings {
     this.#last.ask();
   }
 
-  /** The units that have been traded on an order's side of its option and that the positions do not show yet. */
+  /** The units that have been traded on an order's side of its option and that the account's story does not show yet. */
   lackingBy(order: ReportedOrder): number {
-    const positions = this.cache.getQueryData(positionsKey(this.account.id));
+    const { positionsOfStory } = this.#memory;
+    const positions = positionsOfStory ?? this.cache.getQueryData(positionsKey(this.account.id))?.data;
     const { side, tradingSymbol } = order;
     if (!positions || !side) return 0;
     const isBeside = (other: ReportedOrder) =>
       other.id !== order.id && other.side === side && other.tradingSymbol === tradingSymbol;
-    const beyond = this.#filledBeyond(positions.data, [...this.books.orders().filter(isBeside), order]);
+    const beyond = this.#filledBeyond(positions, [...this.books.orders().filter(isBeside), order]);
     return this.#unitsBeyond(beyond, tradingSymbol, side);
   }
 

@@ -18,7 +18,7 @@ import type { BrokerRow } from '../brokerRows';
 import { errorNoticeOf, type OrderDesk, orderText, tellRefusal } from './changes';
 import { type Fill, type FillCopy, type ReportedOrder, wasTakenBack } from './format';
 import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
-import { after, isExitOrder, owedSince, type Placing, prepareOrder } from './placeReported';
+import { after, hasStood, isExitOrder, owedSince, type Placing, prepareOrder } from './placeReported';
 import { rejectionText } from './retries';
 
 /** How long after a copy the trade book is searched for missed fills: by then it has been read again. */
@@ -328,9 +328,18 @@ export class FamilyCopies {
     // The first part of one that turns a position round closes it, and the others open.
     const isTooLate = isForeign && closable === 0 && quantity === order.quantity;
     if ((order.stopPrice > 0 || isTooLate) && isOrphan(cache, account.id, order.id)) return quantity;
+    if (isTooLate && this.#wasOvertaken(order)) return quantity;
     const isExit = isForeign ? undefined : isExitOrder(desk, order);
     if (isExit === undefined) return Math.min(closable, quantity);
     return isExit ? quantity : 0;
+  }
+
+  /** Whether it has waited to close what another order has closed in the same moment: the story still shows it. */
+  #wasOvertaken(order: ReportedOrder): boolean {
+    const desk = this.deskNow();
+    const story = desk.cache.getQueryData(positionsStoryKey(desk.account.id))?.data;
+    const held = story?.find((row) => row.tradingSymbol === order.tradingSymbol)?.netQuantity ?? 0;
+    return (order.side === 'BUY' ? held < 0 : held > 0) && (order.stopPrice > 0 || hasStood(desk, order));
   }
 
   #prepare(order: ReportedOrder, part: Pick<Placing, 'quantity' | 'isExit' | 'isWhole' | 'isLate'>) {

@@ -35,12 +35,13 @@ const mayFill = (cache: QueryClient, order: SidedOrder): boolean =>
 
 const sidedOrders = ({ orders }: CachedBooks): SidedOrder[] => orders.filter(isSided);
 
-const asListed = ({ stopPrice, tag, ...order }: SidedOrder): ListedOrder => {
+const asListed = ({ stopPrice, limitPrice, tag, ...order }: SidedOrder): ListedOrder => {
   const { id, tradingSymbol, side, quantity, unfilled } = order;
   return {
     ...{ id, tradingSymbol, side, quantity, unfilled },
     isStop: stopPrice > 0,
     stopPrice,
+    limitPrice,
     isOwn: readOrderTag(tag).isOwn,
   };
 };

@@ -42,6 +42,8 @@ export interface StreamMemory {
   listedOpen: Set<TradingSymbol>;
   /** By open option: since when his lists lack it, though nobody is known to have closed it. */
   missingSince: Map<TradingSymbol, number>;
+  /** The positions from which the account's story was built: a fill that has come since is not in it yet. */
+  positionsOfStory?: unknown;
   /** By the orders that the stream knows. Without one, more can only come from a later answer. */
   lacksFill: LacksFill;
   /** The same in units, of one side of an option, whoever has ordered them. */

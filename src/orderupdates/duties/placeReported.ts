@@ -72,7 +72,7 @@ export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean =
 /** What a broker or the exchange cancels itself, it cancels as soon as it has the order. */
 const CANCELLED_BY_BROKER_MS = 2000;
 
-const hasStood = ({ cache, account }: OrderDesk, { id }: ReportedOrder): boolean => {
+export const hasStood = ({ cache, account }: OrderDesk, { id }: ReportedOrder): boolean => {
   const since = memoryOf(cache, account.id).openSince.get(id);
   return since !== undefined && performance.now() - since > CANCELLED_BY_BROKER_MS;
 };

@@ -19,6 +19,7 @@ import {
 import { getInstrumentData, type InstrumentStore, instrumentsOf } from '../../model/page';
 import { logWarn } from '../../shell/logging/page';
 import type { BrokerRow } from '../brokerRows';
+import { memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
 import { forgetEnded } from './endedPositions';
 import { hiddenUnits, openOfToday } from './hiddenPositions';
@@ -48,6 +49,7 @@ export const constructPositionsStory = async (
     initialMoveTo: setting(settings, 'initial_move_to'),
   };
   const { rows: traded, unreadable } = buildStory(brokerName, answer?.data, market);
+  if (!isPaper) memoryOf(cache, account.id).positionsOfStory = answer?.data;
   const hidden = hiddenUnits(cache, { ...account, brokerName });
   const asHeld = (row: PositionsStoryRow) => {
     const netQuantity = openOfToday(row, hidden);

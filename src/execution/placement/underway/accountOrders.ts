@@ -19,6 +19,8 @@ export interface ListedOrder extends OpenOrder {
   side: Side;
   /** Of a stop order, also one whose price has not been passed. */
   stopPrice?: number;
+  /** 0 for a market order. */
+  limitPrice?: number;
   /** Placed by the program. */
   isOwn?: boolean;
 }

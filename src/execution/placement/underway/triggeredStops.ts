@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
-import { orderBookOf, readPositionsAnew } from './accountOrders';
+import { isStopPassed } from '../../ticket';
+import { type ListedOrder, orderBookOf, readPositionsAnew } from './accountOrders';
 import { type ExitedOption, exitsOf } from './exitedOption';
 import type { SideOrders } from './sideOrders';
 import type { OpenOrder } from './trackedOrder';
@@ -27,7 +28,7 @@ const follow = async ({ cache, accountId, tradingSymbol }: Option, stops: SideOr
     // Without a stream nobody can tell.
     if (!book) return stops.forgetResting(stops.restingStops.ids);
     const notIn = (open: readonly OpenOrder[]) =>
-      stops.restingStops.ids.filter((id) => !open.some((order) => order.id === id));
+      stops.restingStops.ids.filter((id) => !open.some((order) => order.isStop && order.id === id));
     const gone = notIn(book.open());
     const isDue = gone.some((id) => before.includes(id));
     before = gone;
@@ -82,4 +83,18 @@ export const countPlacedStop = (option: Option, stop: PlacedStop): void => {
   const exits = exitsOf(option.cache, option);
   unshownStops.set(exits, [...(unshownStops.get(exits) ?? []), stop]);
   countTriggeredStops(option);
+};
+
+/** Whether the market has come to the price for which an order waits, if it has traded at this one. */
+const isReached = ({ side, isStop, stopPrice = 0, limitPrice = 0 }: ListedOrder, price: number): boolean => {
+  if (isStop) return isStopPassed({ side, stopPrice }, price);
+  return limitPrice > 0 && (side === 'BUY' ? price <= limitPrice : price >= limitPrice);
+};
+
+/** Counts in the same way whatever the trader has placed himself, also his limit orders, once the market has traded at that price. */
+export const countReachedOrders = (option: Option, price: number): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const isMeant = (order: ListedOrder) =>
+    order.tradingSymbol === tradingSymbol && order.side === side && !order.isOwn && isReached(order, price);
+  for (const order of orderBookOf(cache, accountId)?.waiting()?.filter(isMeant) ?? []) count(option, order);
 };
