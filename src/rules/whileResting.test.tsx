@@ -354,6 +354,7 @@ playMoments({
       await pass(4000);
       play.moveTo(24_440);
       await pass(10_000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
     },
     leaves: [{ [CE]: HELD }, {}],
   },

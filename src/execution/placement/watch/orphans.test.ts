@@ -13,6 +13,7 @@ let endBook: () => void;
 let cache: QueryClient;
 /** What the page knows to wait at the broker; nothing before it has read that. */
 let book: ListedOrder[] | undefined;
+let filled: ListedOrder[] = [];
 const readOpen = vi.fn(async (): Promise<ListedOrder[] | undefined> => book);
 
 beforeEach(() => {
@@ -21,7 +22,8 @@ beforeEach(() => {
   readOpen.mockReset().mockImplementation(async () => book);
   cache = new QueryClient();
   const unfilledOf = (id: string) => book?.find((each) => each.id === id)?.unfilled;
-  const lent = { waiting: () => book, readOpen, unfilledOf };
+  filled = [];
+  const lent = { waiting: () => book, ofToday: () => [...(book ?? []), ...filled], readOpen, unfilledOf };
   endBook = registerOrderBook(cache, account.id, { ...emptyBook, ...lent });
 });
 afterEach(() => vi.useRealTimers());
@@ -42,6 +44,21 @@ const told = () =>
     const [, named] = String(text).match(`(BUY \\d+) ${CALL} still waits at the broker`) ?? [];
     return named ?? [];
   });
+
+it('names what his order has opened that fills as something else closes the position', async () => {
+  book = [order('1')];
+  hold(-65);
+  hold(0);
+  await vi.advanceTimersByTimeAsync(10);
+  book = [];
+  filled = [order('1', { unfilled: 0 })];
+  hold(65);
+  await vi.advanceTimersByTimeAsync(3000);
+  const text = `${CALL} may still be open`;
+  expect(enqueueSnackbar).toHaveBeenCalledWith(expect.stringContaining(text), expect.anything());
+  hold(0);
+  await vi.advanceTimersByTimeAsync(5000);
+});
 
 it.each([
   { what: 'an order of his own', left: order('1') },

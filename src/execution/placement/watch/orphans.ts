@@ -145,6 +145,19 @@ const awaitOrders = async (cache: QueryClient, orphans: Orphans): Promise<void> 
   orphans.ids ??= waitingOf(cache, orphans)?.flatMap((order) => (isNewer(order) ? [] : order.id));
 };
 
+/** One that has filled in the moment in which the position was closed waits no more, and nobody names what it has opened. */
+const nameFilledAtOnce = async (
+  cache: QueryClient,
+  account: BrokerAccount,
+  orphans: Orphans,
+  his: readonly ListedOrder[],
+): Promise<void> => {
+  const nameOpened = createOpenedNotice(cache, account, orphans, his);
+  await pause(BOOK_DUE_MS);
+  const isAnyWaiting = waitingOf(cache, orphans)?.some(({ id }) => his.some((order) => order.id === id));
+  if (!isAnyWaiting && figuresOf(cache, orphans).held < 0) nameOpened();
+};
+
 const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   const named = orphansOn(cache).get(orphans) ?? new Set();
   const isNamed = ({ id }: ListedOrder) =>
@@ -164,6 +177,11 @@ const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: 
   await awaitOrders(cache, orphans);
   const wasThere = ({ id }: ListedOrder) => orphans.ids?.includes(id) === true;
   const isHisOwn = (order: ListedOrder) => isHis(cache, orphans, order);
+  // One that has closed a part itself may be meant to open the rest.
+  const isUntouched = (order: ListedOrder) => wasThere(order) && !order.isOwn && filledOf(order) === 0;
+  const his = waitingOf(cache, orphans)?.filter(isUntouched) ?? [];
+  if (his.length > 0 && !orphans.isEntry && heldOf(cache, orphans) === 0)
+    void nameFilledAtOnce(cache, account, orphans, his);
   await Promise.all([
     name(
       orphans.isEntry ? 0 : BOOK_DUE_MS,
