@@ -1,4 +1,3 @@
-import dayjs from 'dayjs';
 import type { Session } from '../exchange/exchange';
 import { isRightCode } from '../exchange/oneTimeCode';
 import type { Order, OrderTerms, Position, Trade, TradingAccount } from '../exchange/tradingAccount';
@@ -38,7 +37,9 @@ const success = (description: string, result: unknown): Answer =>
 const refuse = (description: string, status = 400): Answer =>
   json({ type: 'error', code: 'e-0001', description, result: {} }, status);
 
-const time = (value: number): string => dayjs(value).format('YYYY-MM-DDTHH:mm:ss.SSS');
+/** "2026-08-10T10:00:00.000", in the time of the machine. Every answer writes it for each order and trade of the day. */
+const time = (value: number): string =>
+  new Date(value - new Date(value).getTimezoneOffset() * 60_000).toISOString().slice(0, -1);
 
 const statuses: Record<Order['status'], string> = {
   waiting: 'New',

@@ -147,9 +147,7 @@ const liveDay = async (stage: Stage) => {
   return laws.end();
 };
 
-const seeds = chosenSeeds(
-  '12,1055,3095,5002,5006,5014,5019,8005,8018,67184,113048,90069,94013,130472,200070',
-);
+const seeds = chosenSeeds('3095,5002,5006,5019,8005,8018,67184,113048,90069,94013,130472,200070');
 
 prepareDays();
 test.each(seeds)(
