@@ -285,6 +285,17 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'nor does what he has held since the morning take up that room once it is being closed': {
+    settings: { max_nifty_qty: HELD * LOT },
+    happens: async (play) => {
+      play.tellLate(FAMILY, 3000);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(1500);
+      play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+      await pass(8000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'a scheduled exit that is refused until the close does not go out the next morning': {
     happens: async (play) => {
       const end = play.refuse(PRIMARY, [CE]);

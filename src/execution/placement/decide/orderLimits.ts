@@ -135,9 +135,9 @@ interface CappedOrder extends Pick<Sizes, 'cap' | 'lotSize'> {
 
 type CappedTicket = Pick<OrderTicket, 'orderSide' | 'corrects' | 'isExit' | 'isForeseen'>;
 
-/** What counts towards the cap: what the account holds, and what other orders are about to open. */
+/** What counts towards the cap: what the account will hold once its orders have filled. An exit that fails is repeated. */
 const netToCap = (
-  { orderSide, corrects, isExit, isForeseen }: CappedTicket,
+  { corrects, isExit, isForeseen }: CappedTicket,
   { accountId, tradingSymbol }: CappedOrder,
   market: OrderSnapshot,
 ): number => {
@@ -145,10 +145,9 @@ const netToCap = (
   const net = netQuantity(market, accountId, tradingSymbol);
   // An exit opens nothing, and a sale that is foreseen is on its way itself.
   if (isExit || isForeseen) return net;
-  const coming =
-    market.onItsWay(accountId, tradingSymbol, 'BUY') - market.onItsWay(accountId, tradingSymbol, 'SELL');
-  // What is being closed again takes no room, but makes none before it has filled.
-  return net + (orderSide === 'BUY' ? Math.max(0, coming) : Math.min(0, coming));
+  return (
+    net + market.onItsWay(accountId, tradingSymbol, 'BUY') - market.onItsWay(accountId, tradingSymbol, 'SELL')
+  );
 };
 
 /**
