@@ -1,4 +1,4 @@
-import { focusManager, QueryClient } from '@tanstack/react-query';
+import { focusManager, hashKey, QueryClient } from '@tanstack/react-query';
 
 /**
  * The page's one cache. Its entries stay for good: most are prices, accounts and rules that only code reads at
@@ -9,10 +9,13 @@ import { focusManager, QueryClient } from '@tanstack/react-query';
  */
 export const createQueryCache = (): QueryClient => {
   focusManager.setFocused(true);
-  return new QueryClient({
+  const cache = new QueryClient({
     defaultOptions: {
       queries: { gcTime: Number.POSITIVE_INFINITY, networkMode: 'always' },
       mutations: { networkMode: 'always' },
     },
   });
+  // The library gathers all options of a query for each reading. A tick reads hundreds, which takes a tenth of the time so.
+  cache.getQueryData = (key) => cache.getQueryCache().get(hashKey(key))?.state.data as never;
+  return cache;
 };
