@@ -73,6 +73,19 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
+  'of what he exits in vain, the rest is named once a stop loss for half has closed its own': {
+    happens: async (play) => {
+      const endAtFamily = play.refuse(FAMILY, [CE], 'rejects');
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(15_000);
+      end();
+      endAtFamily();
+      await pass(15_000);
+      expect([PRIMARY, FAMILY].map((account) => play.names(account, CE))).toEqual([true, true]);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
   'what he sells meanwhile stays, and he hears that no stop loss is set on it': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY);

@@ -28,7 +28,7 @@ import {
   turnedRound,
 } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
-import { isInsistedOn, isOwedAt } from '../underway/owedExits';
+import { isInsistedOn, isOwedAt, quantityOwed } from '../underway/owedExits';
 import type { SideOrders } from '../underway/sideOrders';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
 
@@ -101,10 +101,11 @@ const isTurned = (
   openedSince = 0,
 ): boolean => openedSince - netOf(option) > Math.max(0, opposite + exits.enteredToday);
 
-const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boolean => {
-  if (openedBefore === undefined) return false;
+/** Of what an exit was to close, where it was to leave nothing. */
+const unitsLeft = (option: Option, { openedBefore, flatSince, rested }: Watch): number => {
+  if (openedBefore === undefined) return 0;
   const before = { since: flatSince, opened: openedBefore, entering: rested };
-  return netOf(option) > openedLater(option.cache, option, before);
+  return netOf(option) - openedLater(option.cache, option, before);
 };
 
 type Outcome = 'open' | 'turned';
@@ -116,7 +117,7 @@ const outcomeOf = (
   openedSince: number,
 ): Outcome | undefined => {
   if (isTurned(option, exits, watch, openedSince)) return 'turned';
-  return isOpen(option, watch) ? 'open' : undefined;
+  return unitsLeft(option, watch) > 0 ? 'open' : undefined;
 };
 
 /** Whether all exits of the option have ended and had the time to show. */
@@ -446,7 +447,11 @@ export const watchExit = async (
     });
   // Nobody guards what two orders have opened that were to close the same.
   if (exits.goal.isReversed && netOf(option) < 0) void nameLeftOpen(cache, account, turnedRound(option));
-  // Of what is owed another notice tells.
-  else if (outcome && !isOwedAt(cache, account.id, tradingSymbol)) void nameLeftOpen(cache, account, option);
+  else if (outcome) {
+    // Of what is owed another notice tells.
+    const owed = quantityOwed(cache, account.id, tradingSymbol, () => true);
+    if (!isOwedAt(cache, account.id, tradingSymbol) || owed < unitsLeft(option, watch))
+      void nameLeftOpen(cache, account, option);
+  }
   if (exits.resting() > 0) void followResting(option, account, exits, closing);
 };
