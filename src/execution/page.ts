@@ -84,7 +84,7 @@ export {
   sideOrdersOf,
   type UnshownTrade,
 } from './placement/underway/accountOrders';
-export { openedLater } from './placement/underway/exitedOption';
+export { onlyCloses, openedLater } from './placement/underway/exitedOption';
 export { registerOrdersLeft } from './placement/underway/exitsLeft';
 export { keepLedger, noteChange, openLedger } from './placement/underway/ledger';
 export { listenForExits } from './placement/underway/orderNews';

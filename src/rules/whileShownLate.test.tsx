@@ -475,4 +475,14 @@ playMoments({
       }
     },
   },
+  'nor does who buys back in the option chain lot by lot, at one and a half of that': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1.5 }],
+    holds: [{ [CE]: -2 * LOT }, { [CE]: -3 * LOT }],
+    happens: async (play) => {
+      for (let lot = 1; lot <= 2; lot++) {
+        play.act((page) => page.buy(symbolOf(CE), LOT));
+        await pass(1000);
+      }
+    },
+  },
 });

@@ -5,6 +5,7 @@ import {
   createHedges,
   createOrderPromises,
   type OrderLatencyStore,
+  onlyCloses,
   runExecutors,
 } from '../../execution/page';
 import type { LogContext } from '../../gateway';
@@ -70,6 +71,11 @@ const ticketOf = (leg: ChainOrderLeg, page: ChainPage, logContext: LogContext) =
   };
 };
 
+const exitIfItCloses = (ticket: ReturnType<typeof ticketOf>) => {
+  const { queryClient: cache, orderSide: side, tradingSymbol, orderQuantity: units } = ticket;
+  return { ...ticket, isExit: onlyCloses(cache, { side, tradingSymbol, units }) };
+};
+
 /** The orders report their own failures; this is for what keeps a press from getting that far. */
 const orNotice = async (side: 'BUY' | 'SELL', legs: TwoLegs, page: ChainPage, place: () => Promise<void>) => {
   try {
@@ -100,8 +106,10 @@ export const sellOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'>
     const ticket = (leg: ChainOrderLeg) => ticketOf(leg, page, legs.logContext);
     const hedge = (sale: OrderExecutor[], wing: ChainOrderLeg | undefined) =>
       wing ? createHedges(ticket(wing), sale) : [];
-    const puts = createOrderPromises(ticket(sellLeg(page, 'PE', legs.peStrike)));
-    const calls = createOrderPromises(ticket(sellLeg(page, 'CE', legs.ceStrike)));
+    const sell = (leg: ChainOrderLeg) =>
+      createOrderPromises(page.hedgeFlag ? ticket(leg) : exitIfItCloses(ticket(leg)));
+    const puts = sell(sellLeg(page, 'PE', legs.peStrike));
+    const calls = sell(sellLeg(page, 'CE', legs.ceStrike));
     await runExecutors({
       cache: page.cache,
       setTimestamp: page.setTimestamp,
@@ -119,6 +127,8 @@ export const buyOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'> 
     await runExecutors({
       cache: page.cache,
       setTimestamp: page.setTimestamp,
-      buys: bought.flatMap((leg) => createOrderPromises(ticketOf(leg, page, legs.logContext))),
+      buys: bought.flatMap((leg) =>
+        createOrderPromises(exitIfItCloses(ticketOf(leg, page, legs.logContext))),
+      ),
     });
   });

@@ -1,13 +1,16 @@
-import { useCustomBuy, useCustomSell } from '../../execution/page';
-import { now, type OptionType, setting } from '../../model';
-import { useOrderStoreContext } from '../../model/page';
+import { useQueryClient } from '@tanstack/react-query';
+import { onlyCloses, useCustomBuy, useCustomSell } from '../../execution/page';
+import { now, type OptionType, optionSymbol, setting } from '../../model';
+import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 
 export type ChainKind = 'Straddle' | 'Strangle';
 
 /** Orders of one option of the chain. `source` names the control in the log. */
 export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Row Popover`) => {
+  const cache = useQueryClient();
   const { hedgeFlag } = useOrderStoreContext();
+  const { instrumentName: underlying, instrumentExpiry: expiry } = useInstrumentStoreContext();
   const { data: settings } = useUserSettings();
   const { mutate: placeBuy } = useCustomBuy(false);
   const { mutate: placeSell } = useCustomSell(false);
@@ -16,6 +19,8 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
     sell: setting(settings, 'sell_multiplier'),
     buy: setting(settings, 'buy_multiplier'),
   };
+  const isExit = (side: 'BUY' | 'SELL', strike: number, type: OptionType, units: number) =>
+    onlyCloses(cache, { side, tradingSymbol: optionSymbol({ underlying, expiry }, type, strike), units });
   const contextOf = (strikePrice: number, letters: string) => ({
     strikePrice,
     message: `User Action ${source} (${letters})`,
@@ -29,6 +34,7 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
         strikePrice,
         type,
         exitQty: quantity,
+        isExit: isExit('BUY', strikePrice, type, quantity),
         logContext: contextOf(strikePrice, 'B'),
       }),
     /** The quantity is multiplied by the user's multiplier for sales. */
@@ -38,6 +44,7 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
         type,
         orderQuantity: quantity,
         isHedge: hedgeFlag,
+        isExit: !hedgeFlag && isExit('SELL', strikePrice, type, quantity * multipliers.sell),
         isSellFirstCheck: true,
         multipliers,
         logContext: { ...contextOf(strikePrice, hedgeFlag ? 'S + B' : 'S'), isHedge: hedgeFlag },

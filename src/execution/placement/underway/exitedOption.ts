@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { primaryBrokerKey } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { openingSide } from '../../ticket';
 import { type Side, sideOrdersOf } from './accountOrders';
@@ -49,6 +50,20 @@ export const turnedRound = <Option extends Pick<ExitedOption, 'side'>>(option: O
 
 export const entriesOf = (cache: QueryClient, option: ExitedOption): SideOrders =>
   exitsOf(cache, turnedRound(option));
+
+/**
+ * Whether an order at all accounts only closes, by what the primary holds and is about to hold. Then it is an exit: of what is
+ * bought back lot by lot, an account whose share of a lot is no whole one would otherwise keep a part.
+ */
+export const onlyCloses = (
+  cache: QueryClient,
+  { units, ...order }: Omit<ExitedOption, 'accountId'> & { units: number },
+): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary) return false;
+  const option = { ...order, accountId: primary.id };
+  return units <= figuresOf(cache, option).held + entriesOf(cache, option).inFlight();
+};
 
 /** What had been opened by a moment of the page's clock, in units, and what was about to be. */
 interface OpenedBefore {
