@@ -20,8 +20,9 @@ export const MatchPositions = ({ selectedPositions }: { selectedPositions: strin
   const [quantity, setQuantity] = useState('');
 
   const handleMatchClick = () => {
-    if (!pause.begin()) return;
     const targetQty = Number(quantity);
+    // Asked here and not of each digit: without its last one, the quantity closes most of each position.
+    if (!isAllowed(targetQty, 0) || !pause.begin()) return;
     if (targetQty <= 0) {
       enqueueSnackbar('Enter valid Qty to Match!', { variant: 'error' });
       return;
@@ -44,7 +45,7 @@ export const MatchPositions = ({ selectedPositions }: { selectedPositions: strin
         placeholder="Qty"
         value={quantity}
         lotSize={1}
-        onEdit={(text) => isAllowed(Number(text)) && setQuantity(text)}
+        onEdit={setQuantity}
         sx={{ width: 70 }}
       />
       <Button

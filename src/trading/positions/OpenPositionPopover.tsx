@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { readSymbol } from '../../model';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import type { PositionGridRow } from '../records';
@@ -36,8 +37,16 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
   const isMove = mode === 'moveAway' || mode === 'moveClose';
   const side = isMove ? closingSide[tableType] : sideOf[mode];
   const held = side === closingSide[tableType] ? actions.netQuantity : 0;
+  // A stop loss may close a part while he types: all that he saw is still no more than there is to close.
+  const [shown] = useState(actions.netQuantity);
+  const toClose = held && Math.max(held, shown);
+  /** The trader's largest quantity holds back no exit. */
+  const isWithin = (quantity: number, pause?: number) => quantity <= toClose || isAllowed(quantity, pause);
 
-  const runPositionPopoverAction = (quantity: number) => {
+  const runPositionPopoverAction = (typed: number) => {
+    // It may have been typed to close, and another key pressed since.
+    if (!isWithin(typed, 0)) return;
+    const quantity = typed <= toClose ? Math.min(typed, held) : typed;
     const move = {
       position: actions,
       direction: mode === 'moveAway' ? ('Away' as const) : ('Close' as const),
@@ -59,8 +68,7 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
       mode={mode}
       modeKeys={openPositionKeys}
       target={target}
-      // The trader's largest quantity holds back no exit.
-      isAllowed={(quantity) => quantity <= held || isAllowed(quantity)}
+      isAllowed={isWithin}
       onConfirm={runPositionPopoverAction}
     />
   );

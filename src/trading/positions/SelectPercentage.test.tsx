@@ -10,13 +10,18 @@ import { slTargetKey } from '../../orderupdates';
 import { isExitTriggredKey } from '../../rules';
 import { positionOf } from '../../rules/testing/positions';
 import { storedCustomQtyValue, storedExitPercentage } from '../storedKeys';
+import { MatchPositions } from './MatchPositions';
 import { type ActionFilter, SelectPercentage } from './SelectPercentage';
 
-const flows = vi.hoisted(() => ({ exitAll: vi.fn(), addAll: vi.fn(), exit: vi.fn(), add: vi.fn() }));
+const flows = vi.hoisted(() => ({
+  ...{ exitAll: vi.fn(), addAll: vi.fn(), exit: vi.fn(), add: vi.fn() },
+  match: vi.fn(),
+}));
 vi.mock('../../execution/page', async (original) => ({
   ...(await original<typeof import('../../execution/page')>()),
   useExitAllPositions: () => ({ mutateAsync: flows.exitAll }),
   useAddAllPositions: () => ({ mutate: flows.addAll }),
+  useMatchPositions: () => ({ mutate: flows.match }),
   useExitAddSelectedPosition: () => ({ exit: { mutate: flows.exit }, add: { mutate: flows.add } }),
 }));
 vi.mock('../../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
@@ -150,4 +155,14 @@ it('exits more of each position than he may add to it', async () => {
   expect(flows.addAll).not.toHaveBeenCalled();
   press(/^Exit/);
   expect(flows.exitAll.mock.calls).toMatchObject([[{ exitQty: 130, isPercentage: false }]]);
+});
+
+it('matches nothing to a quantity that he may not order, and none to a tenth of it', async () => {
+  await open([], 'ALL', <MatchPositions selectedPositions={[]} />);
+  const field = screen.getByPlaceholderText<HTMLInputElement>('Qty');
+  for (const digit of '130') fireEvent.change(field, { target: { value: field.value + digit } });
+  press(/^Match/);
+  act(() => vi.advanceTimersByTime(0));
+  screen.getByText('Quantity should be lower than Max Quantity 65');
+  expect(flows.match).not.toHaveBeenCalled();
 });

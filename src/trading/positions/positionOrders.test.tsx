@@ -2,7 +2,7 @@
 
 import { act, fireEvent, screen } from '@testing-library/react';
 import { useState } from 'react';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { stopOrderPlacementKey } from '../../execution';
 import { sideOrdersOf } from '../../execution/page';
@@ -108,10 +108,15 @@ it('orders nothing by a button whose quantity is 0', async () => {
   expect([buy, placeLegs].flatMap(({ mock }) => mock.calls)).toEqual([]);
 });
 
+/** As a stop loss leaves it. */
+let showHalf: () => void;
 const Popover = () => {
   const [isOpen, setIsOpen] = useState(false);
-  const props = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
-  if (isOpen) return <OpenPositionPopover {...props} row={row!} mode="buy" />;
+  const [shown, setShown] = useState(row!);
+  const [mode, setMode] = useState<PositionMode>('buy');
+  showHalf = () => setShown(buildPositionGridRows([{ ...position, netQuantity: -65 }], 'Sold', false)[0]!);
+  const props = { anchor: document.body, mode, setMode, onExit: vi.fn(), onClose: vi.fn() };
+  if (isOpen) return <OpenPositionPopover {...props} row={shown} />;
   return (
     <button type="button" onClick={() => setIsOpen(true)}>
       F1
@@ -130,15 +135,33 @@ it('shows what it orders: whole lots of its own option, whatever contract is sel
   expect(buy.mock.calls).toMatchObject([[{ exitQty: 65 }], [{ exitQty: 65 }]]);
 });
 
-it('closes by a key all that there is, also where he may order less', async () => {
-  page = await openPage(<Popover />, {
-    settings: { max_quantity: 65 },
-    accounts: [{ id: 1, role: 'primary' }],
+describe('a key on which he types all that there is, more than he may order', () => {
+  beforeEach(async () => {
+    page = await openPage(<Popover />, {
+      settings: { max_quantity: 65 },
+      accounts: [{ id: 1, role: 'primary' }],
+    });
+    await press('F1');
+    fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '130' } });
   });
-  await press('F1');
-  fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '130' } });
-  await press('Place order');
-  expect(buy.mock.calls).toMatchObject([[{ exitQty: 130 }]]);
+
+  it('closes it', async () => {
+    await press('Place order');
+    expect(buy.mock.calls).toMatchObject([[{ exitQty: 130, isExit: true }]]);
+  });
+
+  it('closes what is left of it, and turns nothing round, where a stop loss has closed a part meanwhile', async () => {
+    act(showHalf);
+    await press('Place order');
+    expect(buy.mock.calls).toMatchObject([[{ exitQty: 65, isExit: true }]]);
+  });
+
+  it('sells none of it once he has pressed the key for that', async () => {
+    fireEvent.keyDown(screen.getByRole('spinbutton'), { key: 'F2' });
+    await press('Place order');
+    await screen.findByText('Quantity should be lower than Max Quantity 65');
+    expect(sell).not.toHaveBeenCalled();
+  });
 });
 
 it('moves as much as there is, once, and nothing to a strike that is not listed', async () => {
