@@ -15,7 +15,7 @@ export {
   syntheticFuturesPriceKey,
 } from './keys';
 export { watchAttempts } from './line/patience';
-export { readQuote, readQuoteOfToday, writeQuote } from './quotes';
+export { readPresentQuote, readQuote, readQuoteOfToday, writeQuote } from './quotes';
 export type {
   AtmValues,
   AtmValuesEntry,

@@ -9,7 +9,7 @@ let movingSince = 0;
 let movedAt = Number.NEGATIVE_INFINITY;
 
 /** So long an option may take for its first trade of the day. */
-const FIRST_TRADES_MS = 15_000;
+export const FIRST_TRADES_MS = 15_000;
 /** When the first new price of the newest day has come, on the page's clock. */
 let opening = { day: '', at: 0 };
 

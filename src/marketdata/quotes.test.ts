@@ -3,7 +3,7 @@ import { followClock } from '../model';
 import { createQueryCache } from '../model/page';
 import { notePriceMove } from './isMarketOpen';
 import { quoteKey } from './keys';
-import { readQuoteOfToday, writeQuote } from './quotes';
+import { readPresentQuote, readQuoteOfToday, writeQuote } from './quotes';
 
 afterEach(() => {
   followClock();
@@ -22,6 +22,21 @@ test('only a real price reaches the quote cache, and only a new one counts', () 
   ]);
   cache.clear();
   expect(write(13)).toEqual([true, 13]);
+});
+
+test('the first price that a page hears of in the first seconds may be that of the day before, until it moves', () => {
+  const cache = createQueryCache();
+  const priceAt = (time: string, price: number) => {
+    followClock({ time: new Date(`2026-08-13T${time}`).getTime(), at: Date.now(), rate: 1 });
+    writeQuote(cache, 7, price);
+    return [readQuoteOfToday(cache, 7), readPresentQuote(cache, 7)];
+  };
+  expect(priceAt('09:14:50', 40)).toEqual([undefined, 40]);
+  cache.clear();
+  expect(priceAt('09:15:02', 40)).toEqual([undefined, undefined]);
+  expect(priceAt('09:15:03', 12)).toEqual([12, 12]);
+  cache.clear();
+  expect(priceAt('09:15:20', 12)).toEqual([12, 12]);
 });
 
 test('a price at which an option has closed is one of today once the first trades are over', () => {

@@ -1,6 +1,6 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
 import { now, perPage, tradingHours, utcDay } from '../model';
-import { areFirstTradesOver } from './isMarketOpen';
+import { areFirstTradesOver, FIRST_TRADES_MS, isMarketOpen } from './isMarketOpen';
 import { quoteKey } from './keys';
 import type { InstrumentId } from './records';
 
@@ -48,7 +48,13 @@ export const readQuote = (cache: QueryClient, id: InstrumentId): number | undefi
  * closed, or where the page has last seen it. What then stands still is its price: it may do so all day.
  */
 export const readQuoteOfToday = (cache: QueryClient, id: InstrumentId): number | undefined => {
-  const { data, dataUpdatedAt: madeAt } = entryOf(cache, id).state;
-  const isMadeToday = utcDay(madeAt) === utcDay() && tradingHours(madeAt) !== 'before';
-  return isMadeToday || areFirstTradesOver() ? data : undefined;
+  const { data, dataUpdatedAt, dataUpdateCount } = entryOf(cache, id).state;
+  if (areFirstTradesOver()) return data;
+  // The first that a page hears of in the first seconds may still be the one of the day before.
+  const madeAt = dataUpdateCount > 1 ? dataUpdatedAt : dataUpdatedAt - FIRST_TRADES_MS;
+  return utcDay(madeAt) === utcDay() && tradingHours(madeAt) !== 'before' ? data : undefined;
 };
+
+/** The last price; none of the day before while the market is open, for what adds up the prices of several options. */
+export const readPresentQuote = (cache: QueryClient, id: InstrumentId): number | undefined =>
+  readQuoteOfToday(cache, id) ?? (isMarketOpen() ? undefined : readQuote(cache, id));

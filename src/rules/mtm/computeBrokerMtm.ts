@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { mtmKey } from '../../execution';
 import { positionFiguresOf } from '../../execution/page';
-import { readQuote } from '../../marketdata';
+import { readPresentQuote } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
@@ -56,7 +56,7 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
     }
     // On paper it stays open, and has no price any more.
     if (hasExpired(row.tradingSymbol)) continue;
-    const price = row.marketFeedId ? readQuote(cache, row.marketFeedId) : undefined;
+    const price = row.marketFeedId ? readPresentQuote(cache, row.marketFeedId) : undefined;
     if (!price) {
       isPriced = false;
       continue;
@@ -67,7 +67,8 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
     mtm += figure;
   }
   if (!isPriced) return { data: 0 };
-  if (mtm !== 0) recordMtm(cache, id, mtm);
+  // Before the opening it is still the result of the day before.
+  if (mtm !== 0 && tradingHours() !== 'before') recordMtm(cache, id, mtm);
   noteMtm(cache, id, mtm);
   return { data: mtm };
 };

@@ -3,7 +3,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { mtmKey, unrealizedMtmKey } from '../../execution';
-import { quoteKey } from '../../marketdata';
+import { quoteKey, writeQuote } from '../../marketdata';
 import {
   applyDeploymentSettings,
   type BrokerAccount,
@@ -29,7 +29,7 @@ const DAY = '2026-08-10';
 let cache: QueryClient;
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: new Date(`${DAY}T05:00:00Z`) });
+  vi.useFakeTimers({ now: new Date(`${DAY}T10:30`) });
   applyDeploymentSettings({ model: { storeHashKey: 'test' } } as DeploymentSettings);
   clearAllLocalStorageData();
   cache = new QueryClient();
@@ -81,6 +81,19 @@ test('what the day before has brought counts no more from the opening on, and wh
   // The broker has answered, but the options have not traded yet.
   expect(mtmAt('09:15:02', DAY)).toBe(0);
   expect(mtmAt('09:15:03', DAY)).toBe(-5000 - 30 * 65 - 10 * 130);
+});
+
+test('one option at a price of the day before, beside another at one of today, makes no loss', () => {
+  const priceAt = (time: string, id: number, price: number) => {
+    vi.setSystemTime(new Date(`${DAY}T${time}`));
+    writeQuote(cache, id, price);
+    return mtmOf();
+  };
+  cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, -65), positionOf(PUT, -65)] });
+  const [call, put] = [24_000, 23_500];
+  expect([priceAt('09:10:00', call, 100), priceAt('09:10:00', put, 100)]).toEqual([0, 0]);
+  expect(points()).toBeUndefined();
+  expect([priceAt('09:15:04', put, 180), priceAt('09:15:08', call, 15)]).toEqual([0, 65 * 5]);
 });
 
 test('the history takes one changed value a second', () => {

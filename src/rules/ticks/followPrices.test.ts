@@ -24,7 +24,8 @@ import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page'
 import { limitOrderKey, slTargetKey, storedSlTarget } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
 import type { IpcBridge } from '../../shell/bridge/page';
-import { positionValueKey } from '../keys';
+import { positionValueKey, priceCheckRuleKey } from '../keys';
+import type { PriceCheckRule } from '../records';
 import { positionOf } from '../testing/positions';
 import type { TickPage } from './followPositions';
 import { followPrices } from './followPrices';
@@ -112,6 +113,19 @@ test('levels act by prices of the day alone, and then at once', () => {
   // The option need not trade again.
   setStopLoss(18);
   expect(ordersAfter('09:30')).toBe(1);
+});
+
+test('a price check that the first trade of the day has passed needs no second one', () => {
+  cache.setQueryData(priceCheckRuleKey(ID), { target: '120' } as PriceCheckRule);
+  const isApplied = () => cache.getQueryData(priceCheckRuleKey(ID))?.isApplied === true;
+  itIs('2026-12-28T09:14:55');
+  tick(100);
+  itIs('2026-12-28T09:15:00');
+  tick(130);
+  expect(isApplied()).toBe(false);
+  itIs('2026-12-28T09:15:04');
+  lookAtLevels(openPage());
+  expect(isApplied()).toBe(true);
 });
 
 test('the figures follow prices at once, in a burst with the next ones, and in the end on their own', () => {

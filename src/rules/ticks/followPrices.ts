@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { feedIndexIds, feedVixId, type MarketTick, ohlcKey } from '../../marketdata';
+import { feedIndexIds, feedVixId, type MarketTick, ohlcKey, readQuoteOfToday } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   BrokersAlias,
@@ -43,7 +43,7 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
     const row = positions.get(id);
     if (row) {
       // What has been closed leaves its levels behind at any time.
-      if (isOpen || row.netQuantity === 0)
+      if ((isOpen && readQuoteOfToday(cache, id)) || row.netQuantity === 0)
         followSafely(row, () => {
           followPosition(row, price, page);
           followPriceRules(row, price, page);

@@ -4,6 +4,7 @@ import { now } from '../../model';
 import { storyOf } from '../engines/heldPositions';
 import { followPosition, type TickPage } from './followPositions';
 import { followSafely } from './followPrices';
+import { followPriceRules } from './priceRules';
 
 /** For longer than that the last prices need not be those of the market. */
 const FRESH_MS = 15_000;
@@ -25,6 +26,10 @@ export const lookAtLevels = (page: TickPage): void => {
   if (!arePricesFresh() || !isMarketOpen()) return;
   for (const row of storyOf(page.cache, page.primary.id) ?? []) {
     const price = readQuoteOfToday(page.cache, row.instrumentId);
-    if (price && row.netQuantity !== 0) followSafely(row, () => followPosition(row, price, page));
+    if (!price || row.netQuantity === 0) continue;
+    followSafely(row, () => {
+      followPosition(row, price, page);
+      followPriceRules(row, price, page);
+    });
   }
 };

@@ -141,7 +141,7 @@ let book: ManagedBook;
 let pass: () => Promise<void>;
 const guard = { current: false };
 beforeEach(() => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ now: new Date('2026-12-14T10:00') });
   book = openManagedBook();
   book.hold(held('CE 24000', -130), held('PE 24000', -65));
   book.quote({ 'CE 24000': 100, 'PE 24000': 100 });
@@ -175,6 +175,10 @@ it.each([
   [
     'a position has no price',
     () => book.hold(held('CE 24000', -130), held('PE 24000', -65), held('PE 23000', -65)),
+  ],
+  [
+    'the page shows but what has expired the day before',
+    () => book.hold(held('CE 24000', -130, '11DEC2026'), held('PE 24000', -65, '11DEC2026')),
   ],
 ])('waits while %s', async (_, before) => {
   saveAutoDeltaRule(book.cache, ruleOf());

@@ -3,7 +3,13 @@ import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import { type FlowResult, orderBookKey } from '../../../execution';
 import { readQuote } from '../../../marketdata';
-import { BrokersAlias, getInstrumentDetails, indexContractExpirationsKey, pause } from '../../../model';
+import {
+  BrokersAlias,
+  getInstrumentDetails,
+  hasExpired,
+  indexContractExpirationsKey,
+  pause,
+} from '../../../model';
 import {
   useCacheEntry,
   useInstrumentStoreContext,
@@ -63,8 +69,9 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   const { cache, primary, hedgeDistance } = page;
   const selection = selectionOf(cache);
   const { underlying, expiry, atmStrike } = selection;
+  // On the morning after, the page may still show what has expired.
   const positions = storyOf(cache, primary.id)?.filter(
-    (row) => row.instrument === underlying && row.netQuantity,
+    (row) => row.instrument === underlying && row.netQuantity && !hasExpired(row.tradingSymbol),
   );
   if (!positions) return undefined;
   const values = sumNetValues(positions, ({ instrumentId }) => readQuote(cache, instrumentId));

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { useRef } from 'react';
-import { type AtmValues, readQuote } from '../../../marketdata';
+import { type AtmValues, readPresentQuote } from '../../../marketdata';
 import { useAtmValues } from '../../../marketdata/page';
 import { atStrike, type InstrumentId, pause, readSymbol, type TradingSymbol } from '../../../model';
 import { useWhenChanged } from '../../../model/page';
@@ -35,7 +35,7 @@ const isFound = (leg: PremiumRuleLeg, symbol: TradingSymbol): boolean =>
   symbol === leg.tradingSymbol && Boolean(leg.instrumentId);
 
 const priceOf = (cache: QueryClient, { instrumentId }: PremiumRuleLeg) =>
-  instrumentId ? readQuote(cache, instrumentId) : undefined;
+  instrumentId ? readPresentQuote(cache, instrumentId) : undefined;
 
 /** The rule with the legs and the premium of this moment; nothing while a leg has no price. */
 const bringUpToDate = (
