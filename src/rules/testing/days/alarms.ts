@@ -47,8 +47,12 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
   return isAnyOff || book.refused().length > 0 || book.orders().some(isWaiting);
 };
 
-/** On paper he may order an option whose price the page does not have yet, and has to hear that nothing was ordered. */
-const isPriceless = (text: string) => text.endsWith('PaperTrade requires a limit price.');
+/**
+ * On paper he may order an option whose price the page does not have yet, and has to hear that nothing was ordered. A rule that
+ * another has taken the legs of has ended, whatever the account holds.
+ */
+const isTrueAnyway = (text: string) =>
+  text.endsWith('PaperTrade requires a limit price.') || text.endsWith('and the rule has ended.');
 
 /**
  * Collects the alarms that are false: they name an account with which nothing is wrong then, nor ten seconds later. It is
@@ -59,7 +63,7 @@ export const watchAlarms = (desk: DayDesk, day: Day) => {
   const { standing } = watchNotices({
     shown: ({ variant, brokerId, text }) => {
       const alarm = `${variant} [${brokerId}] ${text}`;
-      const isAlarm = (variant === 'warning' || variant === 'error') && !isPriceless(text);
+      const isAlarm = (variant === 'warning' || variant === 'error') && !isTrueAnyway(text);
       for (const [place, { names }] of desk.books.entries())
         if (
           isAlarm &&
