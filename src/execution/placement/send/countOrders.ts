@@ -7,7 +7,7 @@ import { takeSnapshot } from '../decide/snapshot';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
 import { orderBookOf, sideOrdersOf } from '../underway/accountOrders';
 import { tellOfEntry, tellOfExit } from '../underway/orderNews';
-import type { CountedOrder } from '../underway/trackedOrder';
+import type { CountedOrder, OrderTerms } from '../underway/trackedOrder';
 import { countPlacedStop } from '../underway/triggeredStops';
 
 /** A price rule's sale comes with the event of the fill, on paper with the next prices. */
@@ -83,7 +83,11 @@ const purposeOf = ({ logContext }: OrderTicket): string | undefined => {
 };
 
 /** Counts an order as on its way. One that has waited may have been decided a while ago, on the page's clock. */
-export const countOrder = (ticket: OrderTicket, slice: OrderSlice, decidedAt?: number): CountedOrder => {
+export const countOrder = (
+  ticket: OrderTicket,
+  slice: OrderSlice,
+  { decidedAt, isAnnounced }: Pick<OrderTerms, 'decidedAt' | 'isAnnounced'> = {},
+): CountedOrder => {
   if (isStopLoss(ticket)) return countStop(ticket, slice);
   const isAtOwnPrice = isPricedByTrader(ticket);
   const { account, tradingSymbol, quantity } = slice;
@@ -103,6 +107,7 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice, decidedAt?: n
     isForeseen,
     isRetry,
     awaitsOccasion,
+    isAnnounced,
     isQueued,
     isAtOwnPrice,
     ownPrice: isAtOwnPrice ? ticket.limitPrice : undefined,
@@ -134,7 +139,8 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice, decidedAt?: n
  */
 export const announceOrders = (ticket: OrderTicket): (() => boolean) => {
   const { slices } = decideOrders(ticket, takeSnapshot(ticket.queryClient));
-  let orders = slices.map((slice) => ({ slice, counted: countOrder(ticket, slice) }));
+  const isAnnounced = ticket.isThirdPartyOrder;
+  let orders = slices.map((slice) => ({ slice, counted: countOrder(ticket, slice, { isAnnounced }) }));
   return () => {
     for (const { slice, counted } of orders) {
       counted.takeBack();

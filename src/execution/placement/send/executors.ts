@@ -142,7 +142,9 @@ const executorOf = (
   const { account, tradingSymbol, quantity, after } = slice;
   // What stands in for other orders is on its way with those.
   const counted =
-    after === 'exits' || after === 'reading' ? undefined : countOrder(ticket, slice, waited?.since);
+    after === 'exits' || after === 'reading'
+      ? undefined
+      : countOrder(ticket, slice, { decidedAt: waited?.since });
   const isStopped = watchForStop(ticket.queryClient, account.id);
   const order: Order = {
     ticket,

@@ -171,7 +171,9 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
     const option = { accountId: account.id, tradingSymbol, side };
     const { closed, opened, held } = figuresOf(cache, option);
     const entering = entriesOf(cache, option).inFlight();
-    const leaving = quantityOnItsWay(cache, account.id, tradingSymbol, side);
+    // Copies that are announced come on top of this one, not this one on top of them: each is written down as it is placed.
+    const leaving =
+      quantityOnItsWay(cache, account.id, tradingSymbol, side) - exitsOf(cache, option).announcedInFlight;
     const others = Math.max(leaving, quantityOwed(cache, account.id, tradingSymbol, isStacked));
     const [asked, most] = [others + quantity, Math.max(0, held) + entering];
     const due = Math.min(most, kept === undefined ? asked : dueBeside(ticket, share, { others, most, kept }));

@@ -95,6 +95,7 @@ export class SideOrders {
       isExit,
       isSafeExit: terms.isSafeExit,
       awaitsOccasion: terms.awaitsOccasion,
+      isAnnounced: terms.isAnnounced,
       isAtOwnPrice: terms.isAtOwnPrice,
       ownPrice: terms.ownPrice,
       purpose: terms.purpose,
@@ -354,6 +355,11 @@ export class SideOrders {
   /** Of what is in flight: exits that wait for their occasion, and close nothing yet. */
   get waitingExits(): number {
     return this.#flight.unitsOf(({ awaitsOccasion }) => awaitsOccasion);
+  }
+
+  /** Of what is in flight: copies that are yet to be placed. */
+  get announcedInFlight(): number {
+    return this.#flight.unitsOf(({ isAnnounced }) => isAnnounced);
   }
 
   /** The units that may still come to nothing. Of the others only the story does not know yet that they are traded. */

@@ -32,6 +32,8 @@ export interface OrderTerms {
   isForeseen?: boolean;
   /** An exit that waits for its occasion, and closes nothing yet. */
   awaitsOccasion?: boolean;
+  /** A copy that is placed a moment later, and is written down as owed only then. */
+  isAnnounced?: boolean;
   /** It has not left, so nothing that the story gains can be its fill. */
   isQueued?: boolean;
   /** It waits for the trader's own price, so it is in flight only until it is answered. */
