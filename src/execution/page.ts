@@ -105,6 +105,6 @@ export {
 export { isAnyOwedAt, noteReason, quantityOwed, quantityUnsent } from './placement/underway/owedExits';
 export type { EndedBy } from './placement/underway/trackedOrder';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
-export { isOrphan, watchOrphans } from './placement/watch/orphans';
+export { isOrphan, wasOnlyToClose, watchOrphans } from './placement/watch/orphans';
 export { stopNaming } from './placement/watch/watchExit';
 export { isStopPassed } from './ticket';

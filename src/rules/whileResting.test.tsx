@@ -58,9 +58,9 @@ const placeStop = ({ clients, market, price }: Scene, distance: number) => {
 };
 
 /** His own for all, near the price. */
-const placeTarget = ({ clients, market, price }: Scene, account = PRIMARY) =>
+const placeTarget = ({ clients, market, price }: Scene, account = PRIMARY, lots = HELD) =>
   clients[account]!.place({
-    ...{ contract: market.contract(symbolOf(CE))!, side: 'BUY', quantity: HELD * LOT, tag: '' },
+    ...{ contract: market.contract(symbolOf(CE))!, side: 'BUY', quantity: lots * LOT, tag: '' },
     ...{ triggerPrice: 0, limitPrice: Math.round(price(CE)) - 15 },
   });
 
@@ -389,6 +389,38 @@ playMoments({
       play.moveTo(24_440);
       await pass(5000);
     },
+  },
+  'two of his targets fill in the same moment, and the family closes no more than the primary': {
+    happens: async (play) => {
+      for (const lots of [1, 1]) placeTarget(play, PRIMARY, lots);
+      await pass(4000);
+      play.moveTo(24_440);
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'what his target opens once an exit has closed a part before it, the family does not follow': {
+    happens: async (play) => {
+      placeTarget(play);
+      await pass(4000);
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(6000);
+      play.moveTo(24_440);
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: 2 }, {}],
+  },
+  'nor that of his stop order, at a broker who does not tell that it was one': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    happens: async (play) => {
+      placeStop(play, 1.1);
+      await pass(4000);
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(6000);
+      for (const spot of [24_560, 24_500]) play.moveTo(spot);
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: 2 }, {}],
   },
   'an exit does not wait for long for one that the price has passed': {
     happens: async (play) => {

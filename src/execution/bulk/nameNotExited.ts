@@ -50,7 +50,7 @@ const nameRestingEntries = async (
     sideOrdersOf(cache, account.id, tradingSymbol, side).goal.noteLeftOver();
   const open = (await book.readOpen()) ?? known;
   const resting = open.filter((order) => isResting(order) && isMeant(order));
-  for (const order of resting) void nameUntilGone(cache, account, order, true);
+  for (const order of resting) void nameUntilGone(cache, account, order, { isEntry: true });
   const ended = known.filter(({ id }) => !open.some((order) => order.id === id));
   const areShown = ended.map(({ tradingSymbol }) => readPositionsAtLast(cache, { account, tradingSymbol }));
   return (await Promise.all(areShown)).some(Boolean);

@@ -1,6 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import { copiesItsFills } from '../../execution';
-import { isOrphan } from '../../execution/page';
+import { isOrphan, wasOnlyToClose } from '../../execution/page';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import {
   brokerAccountsKey,
@@ -327,7 +327,8 @@ export class FamilyCopies {
     const isForeign = isOutside(desk, order.tag);
     // The first part of one that turns a position round closes it, and the others open.
     const isTooLate = isForeign && closable === 0 && quantity === order.quantity;
-    if ((order.stopPrice > 0 || isTooLate) && isOrphan(cache, account.id, order.id)) return quantity;
+    if ((this.#isStop(order) || isTooLate) && isOrphan(cache, account.id, order.id)) return quantity;
+    if (isForeign && wasOnlyToClose(cache, account.id, order)) return quantity;
     if (isTooLate && this.#wasOvertaken(order)) return quantity;
     const isExit = isForeign ? undefined : isExitOrder(desk, order);
     if (isExit === undefined) return Math.min(closable, quantity);
@@ -339,7 +340,11 @@ export class FamilyCopies {
     const desk = this.deskNow();
     const story = desk.cache.getQueryData(positionsStoryKey(desk.account.id))?.data;
     const held = story?.find((row) => row.tradingSymbol === order.tradingSymbol)?.netQuantity ?? 0;
-    return (order.side === 'BUY' ? held < 0 : held > 0) && (order.stopPrice > 0 || hasStood(desk, order));
+    return (order.side === 'BUY' ? held < 0 : held > 0) && (this.#isStop(order) || hasStood(desk, order));
+  }
+
+  #isStop({ id, stopPrice }: ReportedOrder): boolean {
+    return stopPrice > 0 || this.#memory.stopOrders.has(id);
   }
 
   #prepare(order: ReportedOrder, part: Pick<Placing, 'quantity' | 'isExit' | 'isWhole' | 'isLate'>) {

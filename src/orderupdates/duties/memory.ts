@@ -16,6 +16,8 @@ export interface StreamMemory {
   endedOrders: Set<string>;
   /** By order: since when it is known to stand open at its broker, on the page's clock. */
   openSince: Map<string, number>;
+  /** Orders that have waited for their stop price: not every broker tells that of one that has filled. */
+  stopOrders: Set<string>;
   /** Trades that the positions hold and whose follow-up orders are out. */
   seenTrades: Set<string>;
   /** Trades that the user has been told were not copied. */
@@ -61,6 +63,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     filledOrders: new Set(),
     endedOrders: new Set(),
     openSince: new Map(),
+    stopOrders: new Set(),
     seenTrades: new Set(),
     namedFills: new Set(),
     namedParts: new Map(),
@@ -94,9 +97,10 @@ export const isFirstEnd = ({ filledOrders, endedOrders }: StreamMemory, order: R
 };
 
 /** A stop order begins to stand in the market only with its trigger. */
-export const noteOpen = ({ openSince }: StreamMemory, order: ReportedOrder): void => {
-  if (isOpen(order) && !order.stopPrice && !openSince.has(order.id))
-    openSince.set(order.id, performance.now());
+export const noteOpen = ({ openSince, stopOrders }: StreamMemory, order: ReportedOrder): void => {
+  if (!isOpen(order)) return;
+  if (order.stopPrice > 0) stopOrders.add(order.id);
+  else if (!openSince.has(order.id)) openSince.set(order.id, performance.now());
 };
 
 /** Whether the event is the first to tell of the fill. */

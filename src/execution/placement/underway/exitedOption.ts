@@ -25,6 +25,8 @@ export interface Orphans extends ExitedOption {
   closedAt: number;
   /** Those that the page knew then; absent until it has the day's orders. */
   ids?: string[];
+  /** What was held before, in units: none of them that is for more was only to close it. */
+  heldBefore?: number;
   /** An exit of everything has left them: the program takes none of them back. */
   isEntry?: boolean;
 }

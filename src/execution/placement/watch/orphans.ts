@@ -36,6 +36,17 @@ export const isOrphan = (cache: QueryClient, accountId: number, orderId: string)
     (orphans) => orphans.accountId === accountId && !orphans.isEntry && orphans.ids?.includes(orderId),
   );
 
+/** The same of one that was for no more than the position had before, and so was to open nothing. */
+export const wasOnlyToClose = (
+  cache: QueryClient,
+  accountId: number,
+  { id, quantity }: Pick<ListedOrder, 'id' | 'quantity'>,
+): boolean =>
+  [...orphansOn(cache).keys()].some(
+    ({ heldBefore = 0, ...orphans }) =>
+      orphans.accountId === accountId && quantity <= heldBefore && orphans.ids?.includes(id),
+  );
+
 /** Nothing while the account's orders are not known: what waits there may fill all the same. */
 const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) =>
   orderBookOf(cache, accountId)
@@ -213,12 +224,12 @@ export const nameUntilGone = (
   cache: QueryClient,
   account: BrokerAccount,
   { tradingSymbol, side }: Pick<ExitedOption, 'tradingSymbol' | 'side'>,
-  isEntry?: boolean,
+  kind: Pick<Orphans, 'isEntry' | 'heldBefore'> = {},
 ): Promise<void> => {
   const option = { accountId: account.id, tradingSymbol, side };
   const ids = waitingOf(cache, option)?.map(({ id }) => id);
   if (ids?.length === 0 && !dayOf(cache, option).atOwnPrice) return Promise.resolve();
-  return followOrphans(cache, account, { ...option, closedAt: now(), ids, isEntry });
+  return followOrphans(cache, account, { ...option, closedAt: now(), ids, ...kind });
 };
 
 /**
@@ -235,7 +246,12 @@ export const watchOrphans = (cache: QueryClient, account: BrokerAccount): void =
   // Most rows have not changed, and stand where they stood.
   for (const [place, row] of before.entries())
     if (row !== held[place] && sizeOf(row.tradingSymbol) < Math.abs(row.netQuantity))
-      void nameUntilGone(cache, account, { ...row, side: closingSide(row) });
+      void nameUntilGone(
+        cache,
+        account,
+        { ...row, side: closingSide(row) },
+        { heldBefore: Math.abs(row.netQuantity) },
+      );
 };
 
 /** What the last page has named may still wait at its broker, and what it still held may have been closed since. */
