@@ -54,6 +54,16 @@ const tradeDayBefore = async (play: Scene) => {
   await pass(10_000);
 };
 
+/** A lot each time. */
+const buyTwice = async (play: Scene, by: 'key' | 'chain') => {
+  for (let lot = 1; lot <= 2; lot++) {
+    play.act((page) =>
+      by === 'key' ? page.pressKey('buy', symbolOf(CE), LOT) : page.buy(symbolOf(CE), LOT),
+    );
+    await pass(1000);
+  }
+};
+
 /** The index moves after the close, and before the opening. Then the market opens. */
 const moveWhileClosed = async (play: Scene) => {
   for (const time of ['2026-08-10T15:45', '2026-08-11T09:08']) {
@@ -459,30 +469,17 @@ playMoments({
     happens: async (play) => {
       play.tellLate(FAMILY, 2500);
       play.act((page) => page.showAccount(2));
-      for (let half = 1; half <= 2; half++) {
-        play.act((page) => page.pressKey('buy', symbolOf(CE), LOT));
-        await pass(1000);
-      }
+      await buyTwice(play, 'key');
     },
   },
   'who closes by a key at the primary lot by lot leaves nothing at the half of that': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 0.5 }],
     holds: [{ [CE]: -2 * LOT }, { [CE]: -LOT }],
-    happens: async (play) => {
-      for (let lot = 1; lot <= 2; lot++) {
-        play.act((page) => page.pressKey('buy', symbolOf(CE), LOT));
-        await pass(1000);
-      }
-    },
+    happens: (play) => buyTwice(play, 'key'),
   },
   'nor does who buys back in the option chain lot by lot, at one and a half of that': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1.5 }],
     holds: [{ [CE]: -2 * LOT }, { [CE]: -3 * LOT }],
-    happens: async (play) => {
-      for (let lot = 1; lot <= 2; lot++) {
-        play.act((page) => page.buy(symbolOf(CE), LOT));
-        await pass(1000);
-      }
-    },
+    happens: (play) => buyTwice(play, 'chain'),
   },
 });
