@@ -482,4 +482,20 @@ playMoments({
     holds: [{ [CE]: -2 * LOT }, { [CE]: -3 * LOT }],
     happens: (play) => buyTwice(play, 'chain'),
   },
+  'who sells in the option chain all that he has bought, and more at once, is short of that everywhere': {
+    holds: [{ [CE]: HELD * LOT }],
+    happens: async (play) => {
+      for (const lots of [HELD, 2]) {
+        play.act((page) => page.sell(symbolOf(CE), lots * LOT));
+        await pass(150);
+      }
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'what is bought for the family alone closes nothing of what the primary holds': {
+    settings: { disable_primary: 1 },
+    holds: [{ [CE]: -HELD * LOT }, {}],
+    happens: async (play) => play.act((page) => page.buy(symbolOf(CE), HELD * LOT)),
+    leaves: [{ [CE]: -HELD }, { [CE]: HELD }],
+  },
 });

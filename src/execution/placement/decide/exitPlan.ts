@@ -92,9 +92,9 @@ const standingOf = (
     : { ...standing, leaving, resting };
 };
 
-/** What is left to close once all orders have filled. A stop order gives way to an exit. */
+/** What is left to close once all orders have filled, below 0 where they open the other side. A stop order gives way to an exit. */
 const leftToClose = ({ held, entering, leaving, resting, stops }: Standing): number =>
-  Math.max(0, held + entering - leaving - (resting - stops));
+  held + entering - leaving - (resting - stops);
 
 /** What an exit does at the primary, for the accounts that follow it. In units. */
 export interface ExitOfPrimary {
@@ -120,6 +120,7 @@ const isLastExit = (
   left: number | undefined,
 ): boolean => {
   if (left === undefined) return isWhole;
+  // A primary that has been turned round since tells nothing of what the exit was to leave.
   if (isThirdPartyOrder) return isWhole || left === 0;
   if (setting(market.settings, 'disable_primary')) return isWhole || (left > 0 && left <= orderQuantity);
   return left <= orderQuantity;
@@ -151,7 +152,7 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   const standing = standingOf(ticket, market, id, tradingSymbol);
   const left = standing && leftToClose(standing);
   const isLast = isLastExit(ticket, market, left);
-  const quantity = isCopy ? orderQuantity : (left ?? orderQuantity);
+  const quantity = isCopy ? orderQuantity : Math.max(0, left ?? orderQuantity);
   const held = standing ? standing.held + standing.entering : Infinity;
   const hasHeld = isCopy || held > 0;
   // The last exit leaves nothing, also where nobody knows what the primary keeps.

@@ -1,7 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { primaryBrokerKey } from '../../../model';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  primaryBrokerKey,
+  setting,
+  userSettingsKey,
+} from '../../../model';
 import { stories } from '../../accounts/stories';
-import { openingSide } from '../../ticket';
+import { copiedSymbol, openingSide } from '../../ticket';
 import { type Side, sideOrdersOf } from './accountOrders';
 import type { SideOrders } from './sideOrders';
 
@@ -54,17 +60,25 @@ export const entriesOf = (cache: QueryClient, option: ExitedOption): SideOrders 
   exitsOf(cache, turnedRound(option));
 
 /**
- * Whether an order at all accounts only closes, by what the primary holds and is about to hold. Then it is an exit: of what is
- * bought back lot by lot, an account whose share of a lot is no whole one would otherwise keep a part.
+ * Whether an order at all accounts only closes, by what the primary holds and what the trader has ordered there already. Then it
+ * is an exit: of what is bought back lot by lot, an account whose share of a lot is no whole one would otherwise keep a part.
  */
 export const onlyCloses = (
   cache: QueryClient,
   { units, ...order }: Omit<ExitedOption, 'accountId'> & { units: number },
 ): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
-  if (!primary) return false;
+  // One that takes no orders tells nothing of what the family holds.
+  if (!primary || setting(cache.getQueryData(userSettingsKey), 'disable_primary')) return false;
+  // An exit would wait for what an account is still to open.
+  const isOpening = (account: BrokerAccount) => {
+    const tradingSymbol = copiedSymbol(order, account, { primary });
+    return entriesOf(cache, { ...order, tradingSymbol, accountId: account.id }).doubtfulInFlight > 0;
+  };
+  if (cache.getQueryData(brokerAccountsKey)?.data.some(isOpening)) return false;
   const option = { ...order, accountId: primary.id };
-  return units <= figuresOf(cache, option).held + entriesOf(cache, option).inFlight();
+  const opened = figuresOf(cache, option).held + entriesOf(cache, option).tradedInFlight;
+  return units <= opened - exitsOf(cache, option).byHandInFlight;
 };
 
 /** What had been opened by a moment of the page's clock, in units, and what was about to be. */

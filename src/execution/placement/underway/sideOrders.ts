@@ -399,6 +399,13 @@ export class SideOrders {
     return this.#flight.unitsOf(({ isExit, state }) => !isExit && state !== 'outside');
   }
 
+  /** What the trader has ordered himself, to close or to open: no level has, and no rule. */
+  get byHandInFlight(): number {
+    return this.#flight.unitsOf(
+      ({ exitId, rule, state }) => exitId === undefined && rule === undefined && state !== 'outside',
+    );
+  }
+
   /** What somebody else has traded, and the story does not show yet. */
   get outsideInFlight(): number {
     return this.#flight.unitsOf(({ state }) => state === 'outside');
