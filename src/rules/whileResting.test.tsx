@@ -48,11 +48,11 @@ const fillLot = async ({ clients, rest, moveTo }: Scene) => {
 const isGuarded = ({ clients }: Scene) =>
   clients[PRIMARY]!.orders.some(({ triggerPrice, status }) => triggerPrice > 0 && status === 'waiting');
 
-/** His own for all, placed at his broker's screen, so many times the price. It is limited to its stop price. */
-const placeStop = ({ clients, market, price }: Scene, distance: number) => {
+/** His own, placed at his broker's screen, so many times the price. It is limited to its stop price. */
+const placeStop = ({ clients, market, price }: Scene, distance: number, lots = HELD) => {
   const stopPrice = Math.round(price(CE) * distance * 20) / 20;
   clients[PRIMARY]!.place({
-    ...{ contract: market.contract(symbolOf(CE))!, side: 'BUY', quantity: HELD * LOT, tag: '' },
+    ...{ contract: market.contract(symbolOf(CE))!, side: 'BUY', quantity: lots * LOT, tag: '' },
     ...{ triggerPrice: stopPrice, limitPrice: stopPrice },
   });
 };
@@ -410,6 +410,19 @@ playMoments({
     },
     leaves: [{ [CE]: 2 }, {}],
   },
+  'nor what it opens once it has closed a part itself, long before he exits the rest': {
+    happens: async (play) => {
+      placeTarget(play);
+      await pass(4000);
+      await fillLot(play);
+      await pass(15_000);
+      play.act((page) => page.exit(symbolOf(CE), 3 * LOT));
+      await pass(6000);
+      play.moveTo(24_440);
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: 3 }, {}],
+  },
   'nor that of his stop order, at a broker who does not tell that it was one': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     happens: async (play) => {
@@ -421,6 +434,19 @@ playMoments({
       await pass(10_000);
     },
     leaves: [{ [CE]: 2 }, {}],
+  },
+  'one that is to turn the position round is followed, though it fills lot by lot': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    happens: async (play) => {
+      placeStop(play, 1.1, 2 * HELD);
+      await pass(4000);
+      const end = play.rest(PRIMARY);
+      play.moveTo(24_560);
+      end();
+      // The first time only triggers it.
+      for (let lot = 0; lot <= 2 * HELD; lot++) await fillLot(play);
+    },
+    leaves: [{ [CE]: HELD }, { [CE]: HELD }],
   },
   'an exit does not wait for long for one that the price has passed': {
     happens: async (play) => {

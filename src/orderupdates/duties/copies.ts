@@ -327,7 +327,7 @@ export class FamilyCopies {
     const isForeign = isOutside(desk, order.tag);
     // The first part of one that turns a position round closes it, and the others open.
     const isTooLate = isForeign && closable === 0 && quantity === order.quantity;
-    if ((this.#isStop(order) || isTooLate) && isOrphan(cache, account.id, order.id)) return quantity;
+    if (isTooLate && isOrphan(cache, account.id, order.id)) return quantity;
     if (isForeign && wasOnlyToClose(cache, account.id, order)) return quantity;
     if (isTooLate && this.#wasOvertaken(order)) return quantity;
     const isExit = isForeign ? undefined : isExitOrder(desk, order);

@@ -36,16 +36,23 @@ export const isOrphan = (cache: QueryClient, accountId: number, orderId: string)
     (orphans) => orphans.accountId === accountId && !orphans.isEntry && orphans.ids?.includes(orderId),
   );
 
-/** The same of one that was for no more than the position had before, and so was to open nothing. */
+/** By account and order: how much was held when a part of it was closed beside the order, in units. */
+const heldBesideOn = perPage(() => new Map<string, number>());
+
+/** Whether an order was for no more than the position had before, and so was to open nothing, however long ago that was. */
 export const wasOnlyToClose = (
   cache: QueryClient,
   accountId: number,
   { id, quantity }: Pick<ListedOrder, 'id' | 'quantity'>,
-): boolean =>
-  [...orphansOn(cache).keys()].some(
-    ({ heldBefore = 0, ...orphans }) =>
-      orphans.accountId === accountId && quantity <= heldBefore && orphans.ids?.includes(id),
-  );
+): boolean => quantity <= (heldBesideOn(cache).get(`${accountId} ${id}`) ?? 0);
+
+const noteHeldBeside = (cache: QueryClient, { accountId, ids = [], heldBefore = 0 }: Orphans): void => {
+  const heldBeside = heldBesideOn(cache);
+  for (const id of ids) {
+    const key = `${accountId} ${id}`;
+    heldBeside.set(key, Math.max(heldBefore, heldBeside.get(key) ?? 0));
+  }
+};
 
 /** Nothing while the account's orders are not known: what waits there may fill all the same. */
 const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) =>
@@ -186,6 +193,7 @@ const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: 
     for (const id of ids) named.delete(id);
   };
   await awaitOrders(cache, orphans);
+  noteHeldBeside(cache, orphans);
   const wasThere = ({ id }: ListedOrder) => orphans.ids?.includes(id) === true;
   const isHisOwn = (order: ListedOrder) => isHis(cache, orphans, order);
   // One that has closed a part itself may be meant to open the rest.
@@ -205,6 +213,7 @@ const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: 
 
 const followOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   orphansOn(cache).set(orphans, new Set());
+  noteHeldBeside(cache, orphans);
   noteChange(cache);
   await nameOrphans(cache, account, orphans).catch(() => {});
   orphansOn(cache).delete(orphans);
