@@ -275,10 +275,11 @@ it('connects Upstox, Zerodha and Kambala through their return pages in a plain b
     if (client.broker === 'Upstox') {
       const brokerPage = page.url();
       await page.goBack();
-      await page.waitForFunction(
-        () =>
-          (performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming).type === 'reload',
-      );
+      // Some browsers keep the page that was left, which loads itself anew then; others load it themselves.
+      await page.waitForFunction(() => {
+        const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+        return load?.type === 'reload' || load?.type === 'back_forward';
+      });
       await page.goto(brokerPage);
     }
     if (client.broker === 'Zerodha') {
