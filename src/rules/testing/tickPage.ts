@@ -1,5 +1,6 @@
 import { notifyManager, QueryClient } from '@tanstack/react-query';
 import { type MarketTick, writeQuote } from '../../marketdata';
+import { notePriceMove } from '../../marketdata/isMarketOpen';
 import {
   type BrokerAccount,
   brokerAccountsKey,
@@ -54,6 +55,10 @@ const moments = (): Prices[] => {
 /** Time that the rules and the quote cache need for the ticks of a market, over that of the quote cache alone. */
 export const compareTicks = (): number => {
   followClock({ time: Date.parse('2026-08-10T10:00+05:30'), at: Date.now(), rate: 1 });
+  // The first trades of that day are over.
+  Object.assign(performance, { now: () => -60_000 });
+  notePriceMove();
+  Reflect.deleteProperty(performance, 'now');
   const watched = openCache();
   const page = {
     cache: watched,
