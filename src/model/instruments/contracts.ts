@@ -62,11 +62,20 @@ export const endOfLastDay = (contract: ContractExpiration): Date => {
   return end;
 };
 
-/** Whether an option, or its contract ("NIFTY 28AUG2025"), is over: from the day after the expiry on. */
-export const hasExpired = (symbol: TradingSymbol = ''): boolean => {
-  const expiry = parseExpiryDate(readSymbol(symbol).expiry);
-  return expiry !== null && now() >= new Date(expiry).setHours(24, 0, 0, 0);
+/** By expiry: each tick asks for all positions, and they share a few. */
+const ends = new Map<string, number>();
+
+const endOf = (expiry: string): number => {
+  const known = ends.get(expiry);
+  if (known !== undefined) return known;
+  const day = parseExpiryDate(expiry);
+  const end = day === null ? Number.POSITIVE_INFINITY : new Date(day).setHours(24, 0, 0, 0);
+  ends.set(expiry, end);
+  return end;
 };
+
+/** Whether an option, or its contract ("NIFTY 28AUG2025"), is over: from the day after the expiry on. */
+export const hasExpired = (symbol: TradingSymbol = ''): boolean => now() >= endOf(readSymbol(symbol).expiry);
 
 /** Drops what has expired. An underlying without live contracts keeps an empty list. */
 export const filterExpiredContracts = (contracts?: ContractExpirations | null): ContractExpirations => {
