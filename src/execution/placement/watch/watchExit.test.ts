@@ -288,3 +288,24 @@ it('withdraws an exit that is still open when somebody else has closed all', asy
   expect(withdraw).toHaveBeenCalledExactlyOnceWith('1');
   expect(told()).toEqual([]);
 });
+
+it('does not name what is sold after an exit that the order book still lists as open when it has filled', async () => {
+  let unfilled = 130;
+  const listed = { id: '1', tradingSymbol: CALL, side: 'BUY' as const, quantity: 130, unfilled };
+  const open = () => (unfilled > 0 ? [listed] : []);
+  const withdraw = vi.fn(async () => {
+    unfilled = 0;
+  });
+  const readOpen = async () => open();
+  const unfilledOf = () => unfilled;
+  registerOrderBook(cache, account.id, { ...emptyBook, open, waiting: open, readOpen, unfilledOf, withdraw });
+  show(130, 0);
+  order(130, true);
+  const exit = { account, tradingSymbol: CALL, aim: 'flat' as const, isInDoubt: true };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+  show(130, 130);
+  sell('8');
+  show(195, 130);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([told(), withdraw.mock.calls.length]).toEqual([[], 1]);
+});

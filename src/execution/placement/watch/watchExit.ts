@@ -178,10 +178,12 @@ const isNeedless = (option: Option, exits: SideOrders): boolean => {
 const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: SideOrders): Promise<void> => {
   const { cache, accountId, tradingSymbol } = option;
   if (!isNeedless(option, exits)) return;
+  const ids = exits.restingIds;
   if (!(await withdrawResting(cache, { account, tradingSymbol }, exits)))
-    nameHeldBack({ account, tradingSymbol });
-  // Nothing closes the rest any more.
-  else if (netOf(option) > 0 && !isOwedAt(cache, accountId, tradingSymbol))
+    return nameHeldBack({ account, tradingSymbol });
+  // Nothing closes the rest any more. Exits that had filled after all leave none: what is held was opened later.
+  const hasFilled = (id: string) => orderBookOf(cache, accountId)?.unfilledOf(id) === 0;
+  if (netOf(option) > 0 && !isOwedAt(cache, accountId, tradingSymbol) && !ids.every(hasFilled))
     void nameLeftOpen(cache, account, option);
 };
 
