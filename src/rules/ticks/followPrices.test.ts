@@ -24,8 +24,9 @@ import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page'
 import { limitOrderKey, slTargetKey, storedSlTarget } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
 import type { IpcBridge } from '../../shell/bridge/page';
+import { changeDiffRules, readDiffRules } from '../engines/price/priceRecords';
 import { positionValueKey, priceCheckRuleKey } from '../keys';
-import type { PriceCheckRule } from '../records';
+import type { PriceCheckRule, PriceDiffRule } from '../records';
 import { positionOf } from '../testing/positions';
 import type { TickPage } from './followPositions';
 import { followPrices } from './followPrices';
@@ -125,6 +126,23 @@ test('a price check that the first trade of the day has passed needs no second o
   expect(isApplied()).toBe(false);
   itIs('2026-12-28T09:15:04');
   lookAtLevels(openPage());
+  expect(isApplied()).toBe(true);
+});
+
+test('a price difference does not count a leg that has not traded yet today', () => {
+  const PUT = 'NIFTY 29DEC2026 PE 24000';
+  const put = { ...positionOf(PUT, -130), instrumentId: 7 };
+  cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, -130), put] });
+  const legs = { ceInstrumentId: ID, peInstrumentId: 7, ceStrike: '24000-NIFTY', peStrike: '24000-NIFTY' };
+  changeDiffRules(cache, () => [{ ...legs, type: 'Net', target: 40, isApplicable: true } as PriceDiffRule]);
+  const isApplied = () => readDiffRules(cache)[0]?.isApplied === true;
+  itIs('2026-12-28T09:14:55');
+  tick(100);
+  tick(100, 7);
+  itIs('2026-12-28T09:15:04');
+  tick(50);
+  expect(isApplied()).toBe(false);
+  tick(95, 7);
   expect(isApplied()).toBe(true);
 });
 

@@ -1,5 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
-import { readQuote } from '../../marketdata';
+import { readPresentQuote } from '../../marketdata';
 import { type InstrumentId, now } from '../../model';
 import { replaceLines } from '../descriptions';
 import { heldBackBy } from '../engines/heldBackBy';
@@ -42,8 +42,8 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   }
   const cheaper = legToMove(
     rule,
-    readQuote(cache, rule.ceInstrumentId),
-    readQuote(cache, rule.peInstrumentId),
+    readPresentQuote(cache, rule.ceInstrumentId),
+    readPresentQuote(cache, rule.peInstrumentId),
   );
   const isRefused = isRefusedAt(cache, name, cheaper ? String(cheaper) : undefined);
   if (!cheaper || isRefused) return;

@@ -253,6 +253,20 @@ it('sends and writes nothing when the rule is deleted during its search', async 
   expect([book.sent, getStoredValue(storedAutoDeltaRule)]).toEqual([[], null]);
 });
 
+it('is not misled at the opening by a put that has not traded yet', async () => {
+  vi.setSystemTime(new Date('2026-12-15T09:14:50'));
+  book.hold(held('CE 24000', -130), held('PE 24000', -130));
+  book.quote({ 'CE 24000': 110, 'PE 24000': 110 });
+  saveAutoDeltaRule(book.cache, ruleOf());
+  vi.setSystemTime(new Date('2026-12-15T09:15:04'));
+  book.quote({ 'CE 24000': 50 });
+  await pass();
+  expect(book.sent).toEqual([]);
+  book.quote({ 'PE 24000': 90 });
+  await pass();
+  expect(book.sent).toEqual(['SELL 130 CE 24000']);
+});
+
 it('is not misled by a move of which only the call has come yet', async () => {
   book.hold(held('CE 24000', -130), held('PE 24000', -130));
   saveAutoDeltaRule(book.cache, ruleOf());

@@ -2,12 +2,13 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import { type FlowResult, orderBookKey } from '../../../execution';
-import { readQuote } from '../../../marketdata';
+import { readPresentQuote } from '../../../marketdata';
 import {
   BrokersAlias,
   getInstrumentDetails,
   hasExpired,
   indexContractExpirationsKey,
+  type PositionsStoryRow,
   pause,
 } from '../../../model';
 import {
@@ -73,14 +74,14 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   const positions = storyOf(cache, primary.id)?.filter(
     (row) => row.instrument === underlying && row.netQuantity && !hasExpired(row.tradingSymbol),
   );
-  if (!positions) return undefined;
-  const values = sumNetValues(positions, ({ instrumentId }) => readQuote(cache, instrumentId));
+  const priceOf = ({ instrumentId }: PositionsStoryRow) => readPresentQuote(cache, instrumentId);
+  if (!positions?.every(priceOf)) return undefined;
+  const values = sumNetValues(positions, priceOf);
   const isOutside = rule.isNeedRecheck || isTriggered(rule, deltaOf(values), bandPriceOf(cache, rule));
   const isRefused = isRefusedAt(cache, RULE, isOutside ? OUTSIDE : undefined);
   const isDue = page.isRequested || (isOutside && !isRefused);
   if (!isDue || !expiry || !atmStrike || hasNewOrder(page) || mustWait(page, RULE, positions))
     return undefined;
-  if (!positions.every(({ instrumentId }) => readQuote(cache, instrumentId))) return undefined;
   const lotSize = getInstrumentDetails(cache.getQueryData(indexContractExpirationsKey), underlying).LotSize;
   return lotSize ? { ...selection, ...values, positions, lotSize, hedgeDistance } : undefined;
 };
