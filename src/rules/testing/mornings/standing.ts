@@ -124,12 +124,15 @@ const mtmLevel = (
   };
 };
 
+/** A level of 0 would be none. */
+const levelBeside = (mtm: number, away: number): number => Math.round(mtm + away) || 1;
+
 const mtmLimit =
   (kind: 'SL' | 'Target'): Arm =>
   async (play, { between }) => {
     const side = kind === 'SL' ? 'below' : 'above';
     const away = between(700, 5000) * (kind === 'SL' ? -1 : 1);
-    const level = Math.round(mtmOf(play.clients[0]!) + away);
+    const level = levelBeside(mtmOf(play.clients[0]!), away);
     await play.act((page) => page.setMtmLevel(kind, level));
     return { ...mtmLevel(play, { side, level }), hasActed: holdsNothing };
   };
@@ -163,7 +166,7 @@ const familyLimit =
   async (play, { between, pick }) => {
     const side = pick(['below', 'above'] as const);
     const away = between(700, 5000) * (side === 'below' ? -1 : 1);
-    const level = Math.round(mtmOf(play.clients[place]!) + away);
+    const level = levelBeside(mtmOf(play.clients[place]!), away);
     await set(play, level, side);
     return {
       ...mtmLevel(play, { side, place, level }),
