@@ -2,12 +2,16 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
 import {
   atStrike,
+  findNearestMultiple,
   formatDate,
+  getInstrumentDetails,
   InstrumentIntervals,
+  indexContractExpirationsKey,
   navInsDataKey,
   type PositionsStoryRow,
   positionsStoryKey,
 } from '../../model';
+import type { QuantitySizes } from '../quantityCode';
 import type { StrikeKey } from '../records';
 
 /** What the rules that manage open positions read of them, and the orders that they make of them. */
@@ -51,6 +55,26 @@ export const readStrikeKey = (key: StrikeKey): { strike: string; underlying: str
 };
 
 export const intervalOf = (underlying: string): number => InstrumentIntervals[underlying] || 50;
+
+/** Nothing while it is unknown. One that is larger than the position is not that of its contract. */
+export const lotSizeOf = (
+  cache: QueryClient,
+  { instrument, expiry, netQuantity }: PositionsStoryRow,
+): number | undefined => {
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const { LotSize } = getInstrumentDetails(contracts, instrument, expiry);
+  return LotSize && LotSize <= Math.abs(netQuantity) ? LotSize : undefined;
+};
+
+/** What a level sizes its orders by; nothing while the lot size is not known. */
+export const sizesFor = (
+  { cache, orderQuantity }: { cache: QueryClient } & Pick<QuantitySizes, 'orderQuantity'>,
+  row: PositionsStoryRow,
+): QuantitySizes | undefined => {
+  const lotSize = lotSizeOf(cache, row);
+  const toWholeLots = (units: number, lot: number) => findNearestMultiple(cache, units, lot);
+  return lotSize ? { lotSize, orderQuantity, toWholeLots } : undefined;
+};
 
 /** The strike so many intervals further from the money; nearer to it for a negative number. */
 export const strikeAway = (row: PositionsStoryRow, steps: number): number =>

@@ -4,14 +4,7 @@ import type { OrderLeg } from '../../execution';
 import { type ActingLevel, isActing, isLeaving } from '../../execution/page';
 import { atmValuesKey, readQuoteOfToday } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
-import {
-  accountLabel,
-  findNearestMultiple,
-  getInstrumentDetails,
-  type InstrumentId,
-  indexContractExpirationsKey,
-  type PositionsStoryRow,
-} from '../../model';
+import { accountLabel, type InstrumentId, type PositionsStoryRow } from '../../model';
 import { changeListEntry, readList } from '../../model/page';
 import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
 import { exitByStoredLevel, type SpotLevel } from '../decidedLevels';
@@ -20,7 +13,7 @@ import { useSpotSlTarget } from '../ruleEntries';
 import type { TickPage } from '../ticks/followPositions';
 import { placeAlone } from '../ticks/placeAlone';
 import { withoutLeaving } from '../ticks/withoutLeaving';
-import { closingLeg, isShort, openingLeg, rollLegs, storyOf, strikeAway } from './heldPositions';
+import { closingLeg, isShort, openingLeg, rollLegs, sizesFor, storyOf, strikeAway } from './heldPositions';
 import { hasOrdersOut, isBeingClosed, placeForRule } from './ruleOrders';
 import { useMarketPass } from './useMarketPass';
 
@@ -104,19 +97,6 @@ export const actingSpotLevel = (cache: QueryClient, { entry }: Pick<SpotLevel, '
   return { isWanted, isReached: type === 'SL' ? undefined : isTargetReached, settle };
 };
 
-/** The orders of a level for its position; nothing while the lot size is not known. */
-const ordersOf = (
-  entry: SpotWiseSlTargetEntry,
-  row: PositionsStoryRow,
-  { cache, orderQuantity }: TickPage,
-) => {
-  const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { LotSize: lotSize } = getInstrumentDetails(contracts, row.instrument, row.expiry);
-  if (!lotSize || lotSize > Math.abs(row.netQuantity)) return undefined;
-  const toWholeLots = (units: number, lot: number) => findNearestMultiple(cache, units, lot);
-  return spotWiseOrders(entry.qty, row, { lotSize, orderQuantity, toWholeLots });
-};
-
 const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   const { cache, primary } = page;
   const { instrumentId, type } = entry;
@@ -127,11 +107,12 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   const { tradingSymbol } = row;
   const level = `the spot ${type} of ${tradingSymbol}`;
   if (isActing(cache, level)) return;
-  const orders = ordersOf(entry, row, page);
-  if (!orders) {
+  const sizes = sizesFor(page, row);
+  if (!sizes) {
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error' });
     return;
   }
+  const orders = spotWiseOrders(entry.qty, row, sizes);
   const place = (exitId?: string): Promise<unknown> => {
     const terms = { exitId, logContext: { reason: `${type}_SpotWise`, item: entry } };
     return orders.length > 1 && isShort(row)

@@ -7,9 +7,6 @@ import { quoteKey, readQuoteOfToday } from '../../marketdata';
 import {
   accountLabel,
   type BrokerAccount,
-  findNearestMultiple,
-  getInstrumentDetails,
-  indexContractExpirationsKey,
   isValidValue,
   now,
   type PositionsStoryRow,
@@ -31,7 +28,7 @@ import {
 } from '../../orderupdates/page';
 import { areExitsAnswered } from '../closedBook';
 import { exitByStoredLevel, type PositionLevel } from '../decidedLevels';
-import { storyOf } from '../engines/heldPositions';
+import { sizesFor, storyOf } from '../engines/heldPositions';
 import { takesOrders } from '../engines/steps/legsNotHeld';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
@@ -98,25 +95,6 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
 };
 
-/** What its level makes of a position; nothing while the lot size is not known. */
-const decide = (
-  kind: SlTargetKind,
-  { qty }: SlTargetRecord,
-  row: PositionsStoryRow,
-  price: number,
-  { cache, settings, orderQuantity }: TickPage,
-): LevelDecision | undefined => {
-  const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { LotSize: lotSize } = getInstrumentDetails(contracts, row.instrument, row.expiry);
-  // A position smaller than a lot means that the lot size is not that of its contract.
-  if (!lotSize || lotSize > Math.abs(row.netQuantity)) return undefined;
-  return decideLevel(kind, qty, row, price, settings, {
-    lotSize,
-    orderQuantity,
-    toWholeLots: (units, lot) => findNearestMultiple(cache, units, lot),
-  });
-};
-
 const exitFunction = (
   kind: SlTargetKind,
   record: SlTargetRecord,
@@ -131,11 +109,12 @@ const exitFunction = (
   if (!due) return;
 
   const brokerId = accountLabel(primary);
-  const decision = decide(kind, due, row, price, page);
-  if (!decision) {
+  const sizes = sizesFor(page, row);
+  if (!sizes) {
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error', brokerId });
     return;
   }
+  const decision = decideLevel(kind, due.qty, row, price, settings, sizes);
   const logContext = {
     strikePrice: row.strikePrice,
     orderQty: decision.quantity,

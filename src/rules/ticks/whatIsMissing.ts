@@ -7,9 +7,7 @@ import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
-  getInstrumentDetails,
   type InstrumentId,
-  indexContractExpirationsKey,
   now,
   type PositionsStoryRow,
   takesPart,
@@ -18,7 +16,7 @@ import {
 import { instrumentsOf, loadedInstruments, readList } from '../../model/page';
 import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
 import { readAtmLevel } from '../engines/atmLimits/atmLevels';
-import { storyOf } from '../engines/heldPositions';
+import { lotSizeOf, storyOf } from '../engines/heldPositions';
 import { mtmAccounts } from '../mtm/computeBrokerMtm';
 
 export interface Missing {
@@ -76,15 +74,6 @@ const namesOf = (accounts: readonly BrokerAccount[]): string => accounts.map(acc
 const symbolsOf = (rows: readonly PositionsStoryRow[]): string =>
   rows.map(({ tradingSymbol }) => tradingSymbol).join(', ');
 
-const withoutLotSize = (cache: QueryClient, held: readonly PositionsStoryRow[]): PositionsStoryRow[] => {
-  const contracts = cache.getQueryData(indexContractExpirationsKey);
-  return held.filter(({ instrument, expiry, netQuantity }) => {
-    const { LotSize: lotSize } = getInstrumentDetails(contracts, instrument, expiry);
-    // One that is larger than the position is not that of its contract.
-    return !lotSize || lotSize > Math.abs(netQuantity);
-  });
-};
-
 /** Which price the levels of the primary's positions lack. */
 const lackingPrice = (
   cache: QueryClient,
@@ -124,7 +113,7 @@ export const whatIsMissing = (
   }
   if (!isMarketOpen()) return undefined;
   const held = heldBy(cache, primary);
-  const unsized = withoutLotSize(cache, held);
+  const unsized = held.filter((row) => !lotSizeOf(cache, row));
   if (unsized.length > 0)
     return {
       kind: 'lot sizes',
