@@ -1,5 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import {
+  type BrokerAccount,
   brokerAccountsKey,
   freshKey,
   PAPER_ACCOUNT_ID,
@@ -173,92 +174,133 @@ const nameLostBuy = async (
   enqueueSnackbar(notice, { variant: 'error', brokerId: label, key: freshKey() });
 };
 
-/** The part of a roll that concerns one series, with the orders of each leg that is sold there. */
-const rollSeries = async (
-  roll: Roll,
-  sells: OrderExecutor[][],
-  run: OrderRun,
-  unheldBy: Map<number, OrderExecutor[]>,
-): Promise<void> => {
-  const begunAt = performance.now();
-  const primary = roll.cache.getQueryData(primaryBrokerKey);
-  const primaryId = primary?.id ?? 0;
-  const buysOfPrimary = buysOn(primaryId, roll);
-  /** The units that each leg lacks in the end; undefined where nothing is to be sold. */
-  const buyAll = async (legs: OrderExecutor[][]) => {
-    if (!(await run.all(legs.flat()))) return undefined;
-    const missing = await Promise.all(legs.map((bought) => missingOf(roll, bought, begunAt)));
-    const isNothing = (bought: OrderExecutor[], leg: number) =>
-      bought.length > 0 && missing[leg] === unitsOf(bought);
+interface BoughtLeg {
+  units: number;
+  /** Of these: what the account lacks in the end. */
+  missing: number;
+}
+
+/**
+ * How many units of each leg are sold: no more than has been bought for it. A rule that moves neighbours may sell more legs than
+ * it buys: then they share what is bought.
+ */
+const unitsToSell = (sales: readonly number[], bought: readonly BoughtLeg[]): number[] => {
+  const roomBy = (legs: readonly BoughtLeg[]) =>
+    legs.some(({ missing }) => missing > 0)
+      ? legs.reduce((sum, { units, missing }) => sum + units - missing, 0)
+      : Number.POSITIVE_INFINITY;
+  if (sales.length === bought.length)
+    return sales.map((units, place) => Math.min(units, roomBy([bought[place]!])));
+  let room = roomBy(bought);
+  return sales.map((units) => {
+    const sold = Math.min(units, room);
+    room -= sold;
+    return sold;
+  });
+};
+
+/** The part of a roll that concerns one series. */
+class SeriesRoll {
+  readonly #begunAt = performance.now();
+  readonly #primary: BrokerAccount | undefined;
+  readonly #buysOfPrimary: OrderExecutor[][];
+  /** The new options that the primary does not sell, for its broker has refused an order of the roll: by the places of their legs. */
+  readonly #refused = new Set<number>();
+
+  constructor(
+    private readonly roll: Roll,
+    /** The orders of each leg that is sold. */
+    private readonly sells: OrderExecutor[][],
+    private readonly run: OrderRun,
+    /** By account: the sales for which it has nothing to buy back. */
+    private readonly unheldBy: Map<number, OrderExecutor[]>,
+  ) {
+    this.#primary = roll.cache.getQueryData(primaryBrokerKey);
+    this.#buysOfPrimary = buysOn(this.#primaryId, roll);
+  }
+
+  async carryOut(): Promise<void> {
+    const orders = [...this.roll.buys.flatMap((buy) => buy.orders), ...this.sells.flat()];
+    const accounts = new Set(orders.map(({ brokerId }) => brokerId));
+    await Promise.all([...accounts].map((accountId) => this.#rollOn(accountId)));
+  }
+
+  async #rollOn(accountId: number): Promise<void> {
+    const buys = buysOn(accountId, this.roll);
+    const due = this.#dropUnheld(accountId, buys);
+    const bought = await this.#buy(buys);
+    if (!bought) {
+      if (accountId === this.#primaryId) this.#noteRefused(due);
+      this.#giveUp(due.flat(), NOT_BOUGHT);
+      return;
+    }
+    const units = unitsToSell(due.map(unitsOf), bought);
+    const sales = due.map((orders, place) => this.#giveUp(orders, NOT_BOUGHT, units[place]));
+    await Promise.all(sales.map((orders, place) => this.#sell(orders, place)));
+    for (const [leg, { missing }] of bought.entries())
+      void nameLostBuy(this.roll, buys[leg]!, sales.flat(), { since: this.#begunAt, missing });
+  }
+
+  get #primaryId(): number {
+    return this.#primary?.id ?? 0;
+  }
+
+  /** An account that has none of one option gives up the sale that goes with it, and not the whole roll. Answers the others. */
+  #dropUnheld(accountId: number, buys: OrderExecutor[][]): OrderExecutor[][] {
+    const own = this.sells.map((orders) => orders.filter(({ brokerId }) => brokerId === accountId));
+    const isWithout = (bought: OrderExecutor[][], place: number) =>
+      buys.length === own.length ? bought[place]?.length === 0 : bought.some((orders) => orders.length === 0);
+    // An account that a limit keeps from the new option follows its primary out of the old one all the same.
+    const isUnheld = (orders: OrderExecutor[], place: number) =>
+      isWithout(buys, place) &&
+      (!orders.every(({ isExit }) => isExit) || isWithout(this.#buysOfPrimary, place));
+    const unheld = own.filter(isUnheld).flat();
+    if (unheld.length > 0) {
+      this.run.drop(unheld);
+      this.unheldBy.set(accountId, [...(this.unheldBy.get(accountId) ?? []), ...unheld]);
+    }
+    return own.map((orders, place) => (isUnheld(orders, place) ? [] : orders));
+  }
+
+  /** Answers what has become of each leg; nothing where none may be sold for them. */
+  async #buy(legs: OrderExecutor[][]): Promise<BoughtLeg[] | undefined> {
+    if (!(await this.run.all(legs.flat()))) return undefined;
+    const bought = await Promise.all(
+      legs.map(async (orders): Promise<BoughtLeg> => {
+        const missing = await missingOf(this.roll, orders, this.#begunAt);
+        return { units: unitsOf(orders), missing };
+      }),
+    );
+    const isNothing = ({ units, missing }: BoughtLeg) => units > 0 && missing === units;
     // The family may get no copy of a part, but gets one of the sale.
-    const isAnyUncopied = copiesItsFills(primary) && missing.some((units) => units > 0);
-    return isAnyUncopied || legs.some(isNothing) ? undefined : missing;
-  };
+    const isAnyUncopied = copiesItsFills(this.#primary) && bought.some(({ missing }) => missing > 0);
+    return isAnyUncopied || bought.some(isNothing) ? undefined : bought;
+  }
+
+  #noteRefused(sales: OrderExecutor[][]): void {
+    for (const [place, orders] of sales.entries())
+      if (orders.some(({ isExit }) => !isExit)) this.#refused.add(place);
+  }
+
+  async #sell(orders: OrderExecutor[], place: number): Promise<void> {
+    // Nothing would watch it at an account that holds it alone.
+    if (this.#refused.has(place)) {
+      this.#giveUp(orders, NOT_SOLD_BY_PRIMARY);
+      return;
+    }
+    const areSold = await Promise.all(orders.map((order) => this.run.one(order)));
+    const isRefused = (order: OrderExecutor, slice: number) =>
+      order.brokerId === this.#primaryId && !order.isExit && !areSold[slice] && !order.isUnclear;
+    if (orders.length > 0 && orders.every(isRefused)) this.#refused.add(place);
+  }
+
   /** What is beyond so many units. Answers the orders that are left. */
-  const giveUp = (orders: OrderExecutor[], reason: string, beyond = 0): OrderExecutor[] => {
-    const { left, unsent } = run.cutTo(orders, beyond);
+  #giveUp(orders: OrderExecutor[], reason: string, beyond = 0): OrderExecutor[] {
+    const { left, unsent } = this.run.cutTo(orders, beyond);
     reportUnsold([unsent], reason);
     return left;
-  };
-  /** The new options that the primary does not sell, for its broker has refused an order of the roll: by the places of their legs. */
-  const refused = new Set<number>();
-  const sell = async (orders: OrderExecutor[], place: number) => {
-    // Nothing would watch it at an account that holds it alone.
-    if (refused.has(place)) return void giveUp(orders, NOT_SOLD_BY_PRIMARY);
-    const areSold = await Promise.all(orders.map((order) => run.one(order)));
-    const isRefused = (order: OrderExecutor, slice: number) =>
-      order.brokerId === primaryId && !order.isExit && !areSold[slice] && !order.isUnclear;
-    if (orders.length > 0 && orders.every(isRefused)) refused.add(place);
-  };
-  const rollOn = async (accountId: number) => {
-    const buys = buysOn(accountId, roll);
-    const own = sells.map((orders) => orders.filter(({ brokerId }) => brokerId === accountId));
-    // An account that has none of one option gives up the sale that goes with it, and not the whole roll.
-    const hasPairs = buys.length === own.length;
-    const isWithout = (bought: OrderExecutor[][], place: number) =>
-      hasPairs ? bought[place]?.length === 0 : bought.some((orders) => orders.length === 0);
-    // An account that a limit keeps from the new option follows its primary out of the old one all the same.
-    const isMissing = (place: number) =>
-      isWithout(buys, place) &&
-      (!own[place]?.every(({ isExit }) => isExit) || isWithout(buysOfPrimary, place));
-    const unheld = own.filter((_, place) => isMissing(place)).flat();
-    if (unheld.length > 0) {
-      run.drop(unheld);
-      unheldBy.set(accountId, [...(unheldBy.get(accountId) ?? []), ...unheld]);
-    }
-    const due = own.map((orders, place) => (isMissing(place) ? [] : orders));
-    const missing = await buyAll(buys);
-    if (!missing) {
-      const isNew = (orders: OrderExecutor[]) => orders.some(({ isExit }) => !isExit);
-      if (accountId === primaryId)
-        for (const [place, orders] of due.entries()) if (isNew(orders)) refused.add(place);
-      return void giveUp(due.flat(), NOT_BOUGHT);
-    }
-    // No more is sold than has been bought for it. A rule that moves neighbours may sell more legs than it buys: then they
-    // share what is bought.
-    const groupOf = (place: number) => (hasPairs ? place : 0);
-    const unsold = new Map<number, number>();
-    const short = new Set<number>();
-    for (const [leg, bought] of buys.entries()) {
-      const group = groupOf(leg);
-      unsold.set(group, (unsold.get(group) ?? 0) + unitsOf(bought) - missing[leg]!);
-      if (missing[leg]) short.add(group);
-    }
-    const paired = due.map((orders, place) => {
-      const group = groupOf(place);
-      const left = short.has(group) ? giveUp(orders, NOT_BOUGHT, unsold.get(group)) : orders;
-      unsold.set(group, (unsold.get(group) ?? 0) - unitsOf(left));
-      return left;
-    });
-    await Promise.all(paired.map(sell));
-    for (const [leg, bought] of buys.entries())
-      void nameLostBuy(roll, bought, paired.flat(), { since: begunAt, missing: missing[leg]! });
-  };
-  const accounts = [...roll.buys.flatMap(({ orders }) => orders), ...sells.flat()].map(
-    ({ brokerId }) => brokerId,
-  );
-  await Promise.all([...new Set(accounts)].map(rollOn));
-};
+  }
+}
 
 /** The calls of a straddle and its puts do not wait for each other: refused, one would keep the other from being sold anew. */
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
@@ -270,7 +312,7 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const rolls = [...all].map((series) => {
     const buys = roll.buys.filter(({ leg }) => seriesOfLeg(leg) === series);
     const sold = sells.filter((_, place) => seriesOfLeg(roll.sold[place]!) === series);
-    return rollSeries({ ...roll, buys }, sold, run, unheldBy);
+    return new SeriesRoll({ ...roll, buys }, sold, run, unheldBy).carryOut();
   });
   // By now each account has given up what it cannot pair.
   void nameUnheld(roll, unheldBy);
