@@ -34,6 +34,6 @@ export type {
   OrderRequest,
 } from './records';
 export { callAPI } from './requestCore';
-export { BrokerServerMapper } from './servers';
+export { BrokerServerMapper, isWebServer, type WebServer } from './servers';
 export { remainingSubscriptionsEntry, subscriptionNoticeEntry } from './storedKeys';
 export { connectGateway } from './surroundings';

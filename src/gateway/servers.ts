@@ -66,3 +66,10 @@ const serverOf = (
 export const BrokerServerMapper: Record<string, BrokerServer | undefined> = Object.fromEntries(
   Object.entries(rows).map(([key, row]) => [key, serverOf(key as BrokerServerKey, row)]),
 );
+
+/** At these only the user can log in, on the broker's own page. */
+const webServers = ['Zerodha', 'Upstox', 'Kambala'] as const satisfies readonly BrokerServerKey[];
+export type WebServer = (typeof webServers)[number];
+
+export const isWebServer = (server: string | undefined): server is WebServer =>
+  webServers.includes(server as WebServer);

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { getPrimaryBrokerFromBrokerData, logInAtStart, useRefreshPrimaryBroker } from '../../execution/page';
+import { isWebServer } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey, pause } from '../../model';
 import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';
@@ -39,22 +40,18 @@ export const usePrimaryBrokerTokenStep = (
   /** Answers whether the login goes on at once. Otherwise the user is at the broker's own page or code first. */
   const runPrimaryBrokerTokenStep = async (accounts: BrokerAccount[]): Promise<boolean> => {
     const { masterId, brokerServer } = getPrimaryBrokerFromBrokerData(accounts, cache);
-    switch (brokerServer) {
-      case 'Zerodha':
-      case 'Upstox':
-      case 'Kambala':
-        // The record as it is saved: in paper mode the primary one is marked as a paper account.
-        await logInOnWebPage(accounts.find(({ id }) => id === masterId)!, accounts);
-        return false;
-      case 'AngleOne':
-      case 'XTS-NirmalBang':
-        refreshPrimaryBroker(accounts);
-        askForTotp();
-        return false;
-      default:
-        await logInCopyingAccounts(accounts);
-        return true;
+    if (isWebServer(brokerServer)) {
+      // The record as it is saved: in paper mode the primary one is marked as a paper account.
+      await logInOnWebPage(accounts.find(({ id }) => id === masterId)!, accounts);
+      return false;
     }
+    if (brokerServer === 'AngleOne' || brokerServer === 'XTS-NirmalBang') {
+      refreshPrimaryBroker(accounts);
+      askForTotp();
+      return false;
+    }
+    await logInCopyingAccounts(accounts);
+    return true;
   };
   return { runPrimaryBrokerTokenStep, ...codeLogin };
 };

@@ -7,9 +7,9 @@ import {
   notifyFailedLogin,
   notifyRefusal,
   useWebLogins,
-  type WebServer,
 } from '../../brokers/login/page';
 import { useCreateBroker, useRefreshPrimaryBroker } from '../../execution/page';
+import type { WebServer } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { forgetMtmLimits } from './mtmLimits';

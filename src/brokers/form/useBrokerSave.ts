@@ -1,9 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { loadBrokerAccounts, markBrokerEnableTriggered } from '../../execution/page';
+import { isWebServer, type WebServer } from '../../gateway';
 import type { BrokerAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { askForCode, leaveForBroker, logFormSubmit, notifyFailedLogin } from '../login/loginSteps';
-import { isWebServer, useWebLogins, type WebServer } from '../login/webLogins';
+import { useWebLogins } from '../login/webLogins';
 import type { AccountDraft, BrokerForm, FormPlace, SaveAccount, SaveReply } from '../records';
 import { NO_TOKEN, savedAccountsIn } from '../replies';
 import { savedAccounts } from '../savedAccounts';

@@ -9,6 +9,7 @@ import IconButton from '@mui/material/IconButton';
 import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useId, useState } from 'react';
 import { useCreateBroker, useRefreshPrimaryBroker } from '../../execution/page';
+import { isWebServer } from '../../gateway';
 import { useLoginAgain } from '../../marketdata/page';
 import { type BrokerAccount, BrokersAlias } from '../../model';
 import { loadBrokerIntoForm } from '../form/formRecords';
@@ -16,7 +17,6 @@ import { notifySaved } from '../form/savedNotice';
 import { useBrokerForm } from '../form/useBrokerForm';
 import type { Watched } from '../form/useFailureWatch';
 import { leavingText } from '../login/loginSteps';
-import { isWebServer } from '../login/webLogins';
 import type { BrokerForm } from '../records';
 
 /** The list's credentials form: shown to create or edit an account, hidden to log one in again. */

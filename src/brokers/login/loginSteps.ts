@@ -1,5 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
-import { catchErrors } from '../../gateway';
+import { catchErrors, isWebServer } from '../../gateway';
 import { getUserData, setLocalStorageData } from '../../model/page';
 import { type IpcBridge, ipcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
@@ -7,7 +7,7 @@ import { notifyFailure } from '../../ui/page';
 import type { AccountDraft } from '../records';
 import { NO_TOKEN, withoutChannel } from '../replies';
 import { storedKambalaLogin, storedPendingLogin } from '../storedKeys';
-import { isWebServer, type WebLogin } from './webLogins';
+import type { WebLogin } from './webLogins';
 
 export const logFormSubmit = (server: string | undefined): void =>
   logInfo('User Action Broker Form Submit', { BrokerType: server });

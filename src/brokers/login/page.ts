@@ -1,2 +1,2 @@
 export { askForCode, leaveForBroker, logFormSubmit, notifyFailedLogin, notifyRefusal } from './loginSteps';
-export { useWebLogins, type WebServer } from './webLogins';
+export { useWebLogins } from './webLogins';

@@ -5,12 +5,13 @@ import { enqueueSnackbar } from 'notistack';
 import { useEffect, useState } from 'react';
 import { useLocation, useNavigate, useSearchParams } from 'react-router';
 import { useUpsertBroker } from '../../execution/page';
+import type { WebServer } from '../../gateway';
 import { useWhenChanged } from '../../model/page';
 import { InstallerButtons, tellAfterReload } from '../../ui/page';
 import { NO_TOKEN, reasonOf } from '../replies';
 import { leftPage } from './loginSteps';
 import { finishKambala, finishWithState } from './returns';
-import { useWebLogins, type WebServer } from './webLogins';
+import { useWebLogins } from './webLogins';
 
 const COUNTDOWN_SECONDS = 10;
 

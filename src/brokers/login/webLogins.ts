@@ -1,5 +1,6 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import type { WebServer } from '../../gateway';
 import { deployment } from '../../model';
 import { useUpstoxAuthToken, useUpstoxToken, useZerodhaToken } from '../../shell/account/page';
 import type { AccountDraft, SaveAccount, SaveReply, UpstoxLoginState, ZerodhaUserParams } from '../records';
@@ -20,13 +21,6 @@ export const checksum = (...parts: (string | undefined)[]): string =>
   bytesToHex(sha256(utf8ToBytes(parts.join(''))));
 
 export const withoutSlashes = (address = ''): string => address.replace(/\/+$/, '');
-
-/** The brokers at which only the user can log in, on their own pages. */
-const webServers = ['Zerodha', 'Upstox', 'Kambala'] as const;
-export type WebServer = (typeof webServers)[number];
-
-export const isWebServer = (server: string | undefined): server is WebServer =>
-  webServers.includes(server as WebServer);
 
 /** Where the broker sends the user when the login is done. */
 export const returnAddress = (server: WebServer): string =>

@@ -1,16 +1,17 @@
-import { catchErrors, isRefusal, type LoginError, type LoginResult } from '../../gateway';
+import { catchErrors, isRefusal, isWebServer, type LoginError, type LoginResult } from '../../gateway';
 import { type BrokerAccount, pause, primaryOf, takesPart } from '../../model';
 import { getUserData } from '../../model/page';
 import type { AccountLogin } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
 import { askBroker } from '../../shell/gateway/page';
 
-/** Their sessions begin on the broker's own page or with a one-time code, so only the user can open them. */
-const LOGGED_IN_BY_USER = ['Zerodha', 'Upstox', 'Kambala', 'XTS-NirmalBang'];
+/** Their sessions begin on the broker's own page, or with a one-time code that he types. */
+const isLoggedInByUser = ({ brokerServer }: BrokerAccount): boolean =>
+  isWebServer(brokerServer) || brokerServer === 'XTS-NirmalBang';
 
 /** The copying accounts that log in by themselves. */
 export const accountsToLogIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] =>
-  accounts.filter((account) => takesPart(account) && !LOGGED_IN_BY_USER.includes(account.brokerServer));
+  accounts.filter((account) => takesPart(account) && !isLoggedInByUser(account));
 
 interface FailedLogin {
   /** Server of the account. */
