@@ -150,10 +150,62 @@ const ownBefore = (cache: QueryClient, exit: OwedExit, option: ExitedOption): nu
   return Math.max(closed + resting + leaving, ...owed.map(({ own = 0 }) => own));
 };
 
+/** What a rule has closed in vain before. Only its own parts: an earlier debt stands on top of what other exits owe. */
+const inVainBefore = (cache: QueryClient, { rule }: OwedExit, option: ExitedOption): number => {
+  const isOfRule: IsMeant = (_, earlier) => rule !== undefined && earlier.rule === rule;
+  const earlier = debtsOf(cache, option.accountId, option.tradingSymbol, isOfRule);
+  return Math.max(0, ...earlier.map((debt) => Math.min(debt.own ?? 0, unitsOwed(cache, debt))));
+};
+
+/** What other exits are closing of an option, or owe: a new one comes on top of that. */
+const closedByOthers = (cache: QueryClient, option: ExitedOption): number => {
+  const { accountId, tradingSymbol, side } = option;
+  // Copies that are announced come on top of this one, not this one on top of them: each is written down as it is placed.
+  const leaving =
+    quantityOnItsWay(cache, accountId, tradingSymbol, side) - exitsOf(cache, option).announcedInFlight;
+  return Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol, isStacked));
+};
+
+/** An account's share of an exit as a debt; nothing where it has nothing to close. */
+const debtOf = (
+  ticket: OrderTicket,
+  share: OwedShare,
+  { atPrimary, kept, isByLevel }: { atPrimary: number; kept: number | undefined; isByLevel: boolean },
+): Debt | undefined => {
+  const { queryClient: cache, orderSide: side } = ticket;
+  const { account, tradingSymbol, quantity, keeps, isPrimary, isCopied } = share;
+  const option = { accountId: account.id, tradingSymbol, side };
+  const { closed, opened, held } = figuresOf(cache, option);
+  const entering = entriesOf(cache, option).inFlight();
+  const others = closedByOthers(cache, option);
+  const [asked, most] = [others + quantity, Math.max(0, held) + entering];
+  const due = Math.min(most, kept === undefined ? asked : dueBeside(ticket, share, { others, most, kept }));
+  // What he closes himself pays what has failed, and that may be on its way once more.
+  const isUnanswered = !isByLevel && isPaperUnanswered(cache, option);
+  const hasStory = stories.read(cache, account.id) !== undefined;
+  const isUntold = !hasStory || isUnanswered;
+  // Who closes all that is shown means as well what only passes for closed.
+  const isOfAll = hasStory && isUnanswered && quantity >= held;
+  if (due <= 0 && !isUntold) return undefined;
+  return {
+    ...option,
+    ofPrimary: ticket.tradingSymbol,
+    isPrimary,
+    isCopied,
+    atPrimary,
+    since: performance.now(),
+    goal: isOfAll ? opened : closed + due,
+    spare: asked - due,
+    opened,
+    entering,
+    untold: isUntold && !isOfAll ? quantity : undefined,
+    keeps,
+  };
+};
+
 /** Writes down what each account is to close by an exit, before any order of it leaves. */
 export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
-  const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, exitId } = ticket;
-  const isWrittenDown = isThirdPartyOrder && !ticket.isOutside;
+  const { queryClient: cache, isSingleOrder, isThirdPartyOrder, exitId } = ticket;
   if (!ticket.isExit || !owed || isSingleOrder) return;
   let exit = owedExits(cache).get(exitId ?? '');
   if (exit) exit.isDecided = true;
@@ -161,51 +213,18 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
   const atPrimary = owed.find(({ isPrimary }) => isPrimary)?.quantity ?? 0;
   const isFollowed = isThirdPartyOrder || atPrimary > 0;
   const isByLevel = exit !== undefined;
-  const terms = { quantity: atPrimary, isByLevel };
-  const kept = isFollowed ? keptByPrimary(ticket, terms) : undefined;
+  const kept = isFollowed ? keptByPrimary(ticket, { quantity: atPrimary, isByLevel }) : undefined;
+  // The copy of an exit of the program's own pays what was written down as that left.
+  const isWrittenDown = ({ account, tradingSymbol }: OwedShare) =>
+    isThirdPartyOrder === true &&
+    !ticket.isOutside &&
+    debtsOf(cache, account.id, tradingSymbol, ({ isCopied }) => isCopied).length > 0;
   for (const share of owed) {
-    const { account, tradingSymbol, quantity, keeps, isPrimary, isCopied } = share;
-    // The copy of an exit of the program's own pays what was written down as that left.
-    if (isWrittenDown && debtsOf(cache, account.id, tradingSymbol, (debt) => debt.isCopied).length > 0)
-      continue;
-    const option = { accountId: account.id, tradingSymbol, side };
-    const { closed, opened, held } = figuresOf(cache, option);
-    const entering = entriesOf(cache, option).inFlight();
-    // Copies that are announced come on top of this one, not this one on top of them: each is written down as it is placed.
-    const leaving =
-      quantityOnItsWay(cache, account.id, tradingSymbol, side) - exitsOf(cache, option).announcedInFlight;
-    const others = Math.max(leaving, quantityOwed(cache, account.id, tradingSymbol, isStacked));
-    const [asked, most] = [others + quantity, Math.max(0, held) + entering];
-    const due = Math.min(most, kept === undefined ? asked : dueBeside(ticket, share, { others, most, kept }));
-    // What he closes himself pays what has failed, and that may be on its way once more.
-    const isUnanswered = !isByLevel && isPaperUnanswered(cache, option);
-    const hasStory = stories.read(cache, account.id) !== undefined;
-    const isUntold = !hasStory || isUnanswered;
-    // Who closes all that is shown means as well what only passes for closed.
-    const isOfAll = hasStory && isUnanswered && quantity >= held;
-    if (due <= 0 && !isUntold) continue;
+    const debt = isWrittenDown(share) ? undefined : debtOf(ticket, share, { atPrimary, kept, isByLevel });
+    if (!debt) continue;
     exit ??= newExit(cache, exitId ? { exitId } : {});
-    const { rule } = exit;
-    const isOfRule: IsMeant = (_, earlier) => rule !== undefined && earlier.rule === rule;
-    // Only their own parts: an earlier debt stands on top of what other exits owe.
-    const inVain = debtsOf(cache, account.id, tradingSymbol, isOfRule).map((earlier) =>
-      Math.min(earlier.own ?? 0, unitsOwed(cache, earlier)),
-    );
-    leaveToPayer(cache, exit, {
-      ...option,
-      ofPrimary: ticket.tradingSymbol,
-      isPrimary,
-      isCopied,
-      atPrimary,
-      since: performance.now(),
-      goal: isOfAll ? opened : closed + due,
-      own: quantity + Math.max(ownBefore(cache, exit, option), ...inVain),
-      spare: asked - due,
-      opened,
-      entering,
-      untold: isUntold && !isOfAll ? quantity : undefined,
-      keeps,
-    });
+    const before = Math.max(ownBefore(cache, exit, debt), inVainBefore(cache, exit, debt));
+    leaveToPayer(cache, exit, { ...debt, own: share.quantity + before });
   }
 };
 
