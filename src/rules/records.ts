@@ -51,7 +51,7 @@ export interface MtmRange {
 }
 
 /** By account. Earlier versions kept only the day on which a stop loss had locked a profit. */
-export type ProfitLocks = Record<string, MtmRange | string>;
+export type MtmRanges = Record<string, MtmRange | string>;
 
 /** Stop-loss or target on the MTM of the whole primary account, in rupees. */
 export interface MtmSlTargetRecord {

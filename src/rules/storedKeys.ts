@@ -9,9 +9,9 @@ import type {
   EndedRule,
   LimitKind,
   MtmMultiplierRule,
+  MtmRanges,
   MultilegRule,
   PairRule,
-  ProfitLocks,
   RatioRule,
   RollingRule,
   RuleDescription,
@@ -24,7 +24,8 @@ import type {
 /** Holds the `MtmSlTargetRecord` as JSON text. */
 export const storedMtmSlTarget = (kind: LimitKind) => encipheredEntry<string>(`MTM_${kind}`);
 
-export const storedProfitLocks = plainEntry<ProfitLocks>('profitLocks');
+/** Under an older name, as the file of the desktop program. */
+export const storedMtmRanges = plainEntry<MtmRanges>('profitLocks');
 
 export const storedAtmSlTarget = (kind: LimitKind) => encipheredEntry<AtmSlTargetRecord>(`ATM_${kind}`);
 

@@ -1,5 +1,5 @@
 import type { BrokerMultiplierUpdate } from '../execution/records';
-import type { MtmRange, ProfitLocks } from '../rules/records';
+import type { MtmRange, MtmRanges } from '../rules/records';
 import type {
   BrokerLoginRedirect,
   BrokerLoginRequest,
@@ -51,8 +51,8 @@ export interface ShellRequests {
   'delete-pavona-saved': (email: string) => boolean;
 
   /** What the MTM has been on the last day on which a limit or a rule acted by it. */
-  'get-profit-locks': () => ProfitLocks;
-  'keep-profit-lock': (accountId: number, range: MtmRange) => void;
+  'get-mtm-ranges': () => MtmRanges;
+  'keep-mtm-range': (accountId: number, range: MtmRange) => void;
 
   /** Content of an instrument file. */
   fetchJson: (address: string) => unknown;

@@ -31,7 +31,7 @@ let cache: QueryClient;
 const kept: Record<string, MtmRange | string> = {};
 const bridge = {
   invoke: async (channel: string, accountId: number, range: MtmRange) => {
-    if (channel === 'get-profit-locks') return { ...kept };
+    if (channel === 'get-mtm-ranges') return { ...kept };
     kept[accountId] = range;
   },
 } as unknown as IpcBridge;

@@ -4,8 +4,8 @@ import { isMarketOpen } from '../../marketdata/page';
 import { perPage, utcDay } from '../../model';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
-import type { MtmRange, ProfitLocks } from '../records';
-import { storedProfitLocks } from '../storedKeys';
+import type { MtmRange, MtmRanges } from '../records';
+import { storedMtmRanges } from '../storedKeys';
 
 /*
  * The MTM begins anew every day, at 0. A level that keeps a profit, or that lies on the way back from a loss, is passed by then
@@ -31,17 +31,17 @@ const widen = (ranges: Map<number, MtmRange>, accountId: number, ...values: numb
 };
 
 /** Earlier versions kept the day alone, for an account whose stop loss locked a profit then. */
-const readLock = (lock: ProfitLocks[string]): MtmRange =>
-  typeof lock === 'string' ? { day: lock, low: 0, high: Number.MAX_VALUE } : lock;
+const readRange = (range: MtmRanges[string]): MtmRange =>
+  typeof range === 'string' ? { day: range, low: 0, high: Number.MAX_VALUE } : range;
 
 /** The main process keeps them for the desktop program, whose page storage ends with the run. */
 const load = async (ranges: Ranges): Promise<void> => {
   const bridge = ipcBridge();
-  const locks: ProfitLocks | null = bridge
-    ? await bridge.invoke('get-profit-locks').catch(() => ({}))
-    : getStoredValue(storedProfitLocks);
-  for (const [id, lock] of Object.entries(locks ?? {})) {
-    const { day, low, high } = readLock(lock);
+  const stored: MtmRanges | null = bridge
+    ? await bridge.invoke('get-mtm-ranges').catch(() => ({}))
+    : getStoredValue(storedMtmRanges);
+  for (const [id, range] of Object.entries(stored ?? {})) {
+    const { day, low, high } = readRange(range);
     if (day !== utcDay()) continue;
     widen(ranges.today, Number(id), low, high);
     widen(ranges.kept, Number(id), low, high);
@@ -59,8 +59,8 @@ const keep = ({ today, kept }: Ranges, accountId: number): void => {
   const range = rangeOf(today, accountId);
   kept.set(accountId, range);
   const bridge = ipcBridge();
-  if (bridge) void bridge.invoke('keep-profit-lock', accountId, range);
-  else setLocalStorageData(storedProfitLocks, Object.fromEntries(kept));
+  if (bridge) void bridge.invoke('keep-mtm-range', accountId, range);
+  else setLocalStorageData(storedMtmRanges, Object.fromEntries(kept));
 };
 
 /** Notes where the MTM of an account stands now. Before the opening it is that of the day before. */
