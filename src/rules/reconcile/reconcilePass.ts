@@ -41,7 +41,12 @@ import { lotSizes } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
 import { isWarnedOf, showFindings } from './findings';
 import { reportsOn } from './reconcileReports';
-import { noteOrdered, reasonOfRefusal, refusedCorrections } from './refusedCorrections';
+import {
+  noteOrdered,
+  type RefusedCorrection,
+  reasonOfRefusal,
+  refusedCorrections,
+} from './refusedCorrections';
 import {
   isBeingClosed,
   owedByPrimary,
@@ -203,6 +208,21 @@ const withoutDoubles = (
   });
 };
 
+/** Where an account stands otherwise than its primary. */
+interface Difference {
+  account: BrokerAccount;
+  expected: Known;
+  holdings: Known;
+  /** What would bring it in line. */
+  legs: OrderLeg[];
+  /** Of these: what the trader is told of. */
+  told: OrderLeg[];
+  /** Those that its broker has refused lately. */
+  refused: RefusedCorrection[];
+  isOwed: (leg: OrderLeg) => boolean;
+  isUndoing: (leg: OrderLeg) => boolean;
+}
+
 const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Known, report: Reports) => {
   const { cache, isAutoReconcile, isCorrecting } = pass;
   if (isStopped(cache, listed.id)) return report.stopped();
@@ -223,9 +243,8 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
 
   // Of an exit that the primary owes another notice tells, and nothing is to be pressed.
   const lotSizeOf = lotSizes(cache.getQueryData(indexContractExpirationsKey));
-  const accounts = { account, primaryId: pass.primary.id };
   const isOwed = (leg: OrderLeg) => {
-    const owed = owedByPrimary(cache, leg, accounts);
+    const owed = owedByPrimary(cache, leg, { account, primaryId: pass.primary.id });
     return owed > 0 && leg.netQuantity - owed < lotSizeOf(leg.tradingSymbol);
   };
   const told = (isAutoReconcile ? amiss : legs).filter((leg) => !isOwed(leg));
@@ -233,9 +252,22 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   if (reason) return report[reason](told);
   const isUndoing = (leg: OrderLeg) => undoesExit(pass, account, leg, expected.held);
   if (!isCorrecting) return report.mismatch(told, isUndoing);
+  return orderCorrections(
+    pass,
+    { account, expected, holdings, legs, told, refused, isOwed, isUndoing },
+    report,
+  );
+};
+
+/** Orders what may be ordered now, and tells of the rest. */
+const orderCorrections = async (pass: Pass, difference: Difference, report: Reports): Promise<void> => {
+  const { cache, isAutoReconcile } = pass;
+  const { account, expected, holdings, legs, told, refused, isOwed, isUndoing } = difference;
+  const { held } = holdings;
   const wanted = legs.filter((leg) => !isAutoReconcile || !isUndoing(leg));
   const possible = withoutDoubles(pass, account, wanted, [expected, holdings]);
   // One that rests is a pending order.
+  const accounts = { account, primaryId: pass.primary.id };
   const owed = legs.filter((leg) => isOwed(leg) && !isBeingClosed(cache, leg, accounts, pass.resting));
   if (owed.length > 0 && !isAutoReconcile) report.owed(owed);
   if (possible.length === 0 && wanted.length === legs.length && owed.length < legs.length)
