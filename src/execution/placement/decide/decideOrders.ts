@@ -397,10 +397,11 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
     ...decideAccount(ticket, account, market, sizes, atPrimary),
   }));
   const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
-  const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
+  const copiesFills = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
   // Without a session the primary places nothing that could be copied.
-  const hasShare = ofPrimary?.account.token && (ofPrimary.slices.length || ofPrimary.toWatch.length);
-  const carriedOut = isCopied && hasShare ? [ofPrimary] : decisions;
+  const isPlaced = ofPrimary?.account.token && ofPrimary.slices.length + ofPrimary.toWatch.length > 0;
+  const copiedByAll = copiesFills && isPlaced ? ofPrimary : undefined;
+  const carriedOut = copiedByAll ? [copiedByAll] : decisions;
   const slices = carriedOut.flatMap((decision) => decision.slices);
   const remarks = carriedOut.flatMap((decision) => decision.remarks);
   for (const decision of decisions) {
@@ -421,8 +422,7 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
           quantity: planned,
           keeps,
           isPrimary: account.id === market.primary?.id,
-          isCopied:
-            isCopied && account.id !== market.primary?.id && hasShare !== undefined && Boolean(hasShare),
+          isCopied: copiedByAll !== undefined && account.id !== market.primary?.id,
         }
       : [],
   );
