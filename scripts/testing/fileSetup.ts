@@ -19,7 +19,7 @@ const { waitFor, waitUntil } = vi;
 vi.waitFor = (callback, options) => waitFor(callback, patient(options));
 vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));
 
-// Each file has a home of its own, and so has every program that it starts: the trader's holds his logins and locked profits.
+// Each file has a home of its own, and so has every program that it starts: the trader's holds his logins and the day's MTM.
 const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
 for (const name of ['APPDATA', 'PAVONA_USER_DATA', 'XDG_CACHE_HOME', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME'])
   delete process.env[name];

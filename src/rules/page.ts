@@ -1,4 +1,3 @@
-export { isAnythingOpen, nameArmed } from './armed/countArmed';
 export { endingText, leftOpenText, shiftText } from './armed/endingTexts';
 export { newPrimaryText } from './armed/newPrimary';
 export { endedByPaper, tellWhatPaperEnded, tellWhenLive, toPaperText } from './armed/toPaper';
