@@ -84,6 +84,14 @@ it('untouched legs follow the ATM strike in silence; edits that it undoes are na
   expect(button('Place Order').disabled).toBe(false);
 });
 
+it('keeps the legs of the trader when a list of instruments comes late', async () => {
+  const { stores } = await open(<PrebuiltStrategies />);
+  await press('Add Leg');
+  const { indexContractExpirations, setIndexContractExpirations } = stores.instruments;
+  act(() => setIndexContractExpirations(structuredClone(indexContractExpirations)));
+  expect(strikes()).toHaveLength(2);
+});
+
 it('places no strategy around an unknown ATM strike until the trader has changed something', async () => {
   const { moveAtm } = await open(<PrebuiltStrategies />);
   expect(button('Place Order').disabled).toBe(false);
