@@ -334,6 +334,18 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
+  'nor after an exit at Kotak, where the order book alone tells of his stop order': {
+    accounts: [{ brokerName: 'Kotak' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    happens: async (play) => {
+      placeStop(play, 1.02);
+      await pass(4000);
+      play.act((page) => page.exitAll());
+      await pass(5000);
+      for (const spot of [24_560, 24_500]) play.moveTo(spot);
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: HELD }, {}],
+  },
   'after an exit the family does not follow his own target either': {
     happens: async (play) => {
       placeTarget(play);
