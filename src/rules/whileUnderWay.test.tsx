@@ -34,6 +34,14 @@ playMoments({
     happens: (play) => rejectLate(play, (page) => page.move(symbolOf(CE), 'Away', 3 * LOT)),
     leaves: [{ [CE]: -1, [NEXT]: -3 }],
   },
+  'of two orders of his own that fill at once the family closes no lot twice': {
+    settings: { copyDelay: 500 },
+    happens: async (play) => {
+      for (let count = 0; count < 2; count++) play.trade(PRIMARY, CE, LOT);
+      await pass(5000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
   'of two exits that are cut short the parts that have filled count, though the positions lack them': {
     accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
     holds: [{ [CE]: -2 * HELD * LOT }],
