@@ -27,6 +27,19 @@ const tradeDay = async ({ act, moveTo, spot }: Scene, { swing }: Morning) => {
   await pass(2000);
 };
 
+/** Until the market opens, the brokers list what the day before has brought. */
+const listDayBefore = ({ clients, market }: Scene) => {
+  const evening = market.day;
+  for (const client of clients) {
+    const rows = [...client.positions.values()].map((position) => ({ ...position }));
+    const readNow = client.readPositions.bind(client);
+    client.readPositions = () => {
+      const present = readNow();
+      return market.day === evening || isTradingTime() ? present : rows;
+    };
+  }
+};
+
 const sleep = async (play: Scene, morning: Morning) => {
   const { page, dusk, dawn, night, gap, close, isEarly } = morning;
   const [evening, spot] = [premiumOf(play.market), play.spot()];
@@ -115,6 +128,7 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
   const tell = (what: string) =>
     diary.note(`${what}: ${-left.beyond()} away, MTM ${mtmOf(play.clients[0]!)}`);
   tell(`he leaves a ${morning.standing}`);
+  if (morning.areListsOld) listDayBefore(play);
   await sleep(play, morning);
   tell('the market is open');
   await seeOpening(play, morning);

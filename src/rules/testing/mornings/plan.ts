@@ -42,12 +42,19 @@ export const drawMorning = (seed: number) => {
     weather: pick(['fair', 'sound', 'slow'] as const),
     /** How many points the index goes against what he closes on the first day, or for it. */
     swing: name === 'trailing MTM stop loss' ? -60 : pick([-120, -60, 60, 120]),
-    /** How many it has moved when the market opens. A rule that outlives the expiry has nothing to move yet. */
-    gap: night === 'the expiry' ? between(-20, 20) : pick([between(-25, 25), between(-90, 90)]),
+    /**
+     * How many it has moved when the market opens. A rule that outlives the expiry has nothing to move yet, and the limits on an
+     * MTM lie further away.
+     */
+    gap:
+      (/MTM|account/.test(name) ? 2 : 1) *
+      (night === 'the expiry' ? between(-20, 20) : pick([between(-25, 25), between(-90, 90)])),
     /** How many it had moved when the market closed, where the program had ended by then. */
     close: pick([0, between(-90, 90)]),
     /** Whether the index moves before the options do. */
     isEarly: chance(0.5),
+    /** Whether its brokers still list the day before until then. */
+    areListsOld: chance(0.5),
   };
 };
 export type Morning = ReturnType<typeof drawMorning>;
