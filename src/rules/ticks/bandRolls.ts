@@ -24,10 +24,14 @@ import {
 } from '../engines/rolling/bandRules';
 import { tellEnded } from '../engines/rolling/endedBandRules';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
-import { endIfNotSelected, endIfRefused, endWithContract } from '../engines/rolling/refusedBandRolls';
+import {
+  armIfOverLimit,
+  endIfNotSelected,
+  endIfRefused,
+  endWithContract,
+} from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
-import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
-import { isRefusedAt } from '../engines/strikeLimit';
+import { isPausing, mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import { tellTraded } from '../engines/tellTraded';
 import type { TickPage } from './followPositions';
 
@@ -74,12 +78,14 @@ const placeRoll = async (broken: Break, orders: OrderLeg[], page: TickPage): Pro
   const placedAt = performance.now();
   const answer = placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
   void tellTraded(`${kind} rule`, orders, answer);
+  const roll = { kind, rule, indexId, orders, placedAt };
+  void answer.then((result) => result === 'refused' && armIfOverLimit(roll, page));
   const ended = ordersEnded(page, name);
   if (hasOneLeg(orders))
     return tellEnded(cache, primary, broken, { why: 'it had one leg only', legs: orders, orders: ended });
   await ended;
   rearmRolledRules(cache, indexId, storyOf(cache, primary.id) ?? []);
-  await endIfRefused({ kind, rule, indexId, orders, placedAt }, page);
+  await endIfRefused(roll, page);
 };
 
 const rollBand = (broken: Break, page: TickPage): void => {
@@ -93,7 +99,7 @@ const rollBand = (broken: Break, page: TickPage): void => {
   const closed = rows.filter((row) =>
     orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
   );
-  if (mustWait(page, name, closed) || heldBackBy(page, name, direction, orders)) return;
+  if (mustWait(page, name, closed) || heldBackBy(page, name, orders)) return;
   // Another rule may have come to the same strike, with a band of its own.
   const isIt = (each: BandRule) => !each.isApplied && describeBandRule(each) === describeBandRule(rule);
   changeBandRules(cache, kind, indexId, (rules) => {
@@ -120,8 +126,8 @@ export const handleBandRules = (
       if (isOver || rule.isApplied) continue;
       const price = rule.isSynth ? Number(cache.getQueryData(syntheticFuturesPriceKey)) : LastTradedPrice;
       const direction = breakOf(rule, price);
-      const isRefused = isRefusedAt(cache, rollNameOf(kind, rule), direction);
-      if (direction && !isRefused) rollBand({ kind, rule, indexId, direction, price }, page);
+      if (direction && !isPausing(cache, rollNameOf(kind, rule)))
+        rollBand({ kind, rule, indexId, direction, price }, page);
     }
   }
 };

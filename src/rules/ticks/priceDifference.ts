@@ -11,8 +11,7 @@ import {
   pairKeyOf,
   readDiffRules,
 } from '../engines/price/priceRecords';
-import { mustWait, placeForRule } from '../engines/ruleOrders';
-import { isRefusedAt } from '../engines/strikeLimit';
+import { isPausing, mustWait, placeForRule } from '../engines/ruleOrders';
 import { tellTraded } from '../engines/tellTraded';
 import type { PriceDiffRule } from '../records';
 import type { TickPage } from './followPositions';
@@ -45,13 +44,12 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
     readPresentQuote(cache, rule.ceInstrumentId),
     readPresentQuote(cache, rule.peInstrumentId),
   );
-  const isRefused = isRefusedAt(cache, name, cheaper ? String(cheaper) : undefined);
-  if (!cheaper || isRefused) return;
+  if (!cheaper || isPausing(cache, name)) return;
   const row = storyOf(cache, primary.id)?.find((each) => each.instrumentId === cheaper && isShort(each));
   // Without its leg the rule is about to end.
   if (!row || mustWait(page, name, [row])) return;
   const orders = rollLegs(row, strikeAway(row, -1));
-  if (heldBackBy(page, name, String(cheaper), orders)) return;
+  if (heldBackBy(page, name, orders)) return;
 
   const applied = { ...rule, isApplied: true, appliedTime: now() };
   changeDiffRules(cache, (rules) => rules.map((each) => (each === rule ? applied : each)));

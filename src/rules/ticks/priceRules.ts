@@ -15,7 +15,6 @@ import { closingLeg, openingLeg, rollLegs, storyOf } from '../engines/heldPositi
 import { mayRulesAct } from '../engines/mayRulesAct';
 import { isLineOf, priceActions, priceChecks, removeRule } from '../engines/price/priceRecords';
 import { isBeingClosed, TRY_AGAIN_MS } from '../engines/ruleOrders';
-import { isRefusedAt } from '../engines/strikeLimit';
 import { tellTraded } from '../engines/tellTraded';
 import { priceActionRuleKey, priceCheckRuleKey } from '../keys';
 import type { PriceActionRule, PriceCheckRule } from '../records';
@@ -93,7 +92,7 @@ export const finishPriceRules = (row: PositionsStoryRow, page: TickPage): void =
 const checkOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price check of ${tradingSymbol}`;
 const actionOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price action of ${tradingSymbol}`;
 
-/** While a hedge is in the way: the search for a strike may ask the broker for prices. */
+/** While a rule is held back: the search for a strike may ask the broker for prices. */
 const SEARCH_AGAIN_MS = 3000;
 
 /** A rule whose exit nobody has taken acts again in a while, if its price is still passed then. */
@@ -129,11 +128,9 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === before.instrumentId);
   if (!row || row.netQuantity * before.netQuantity <= 0) return removeRule(cache, key);
   const orders = ordersAt(page, row, targetStrike);
-  const obstacle = isBeingClosed(page, row)
-    ? 'an exit'
-    : heldBackBy(page, checkOf(row), String(armed.target), orders);
+  const obstacle = isBeingClosed(page, row) ? 'an exit' : heldBackBy(page, checkOf(row), orders);
   if (obstacle) {
-    if (obstacle === 'a hedge') await pause(SEARCH_AGAIN_MS);
+    if (obstacle !== 'an exit') await pause(SEARCH_AGAIN_MS);
     if (cache.getQueryData(key) === applied) cache.setQueryData(key, armed);
     return;
   }
@@ -159,8 +156,7 @@ const handlePriceCheckRules = (row: PositionsStoryRow, price: number, page: Tick
   // The strike that it sells again is found by the prices of others.
   if (!rule || rule.isApplied || !mayRulesAct()) return;
   const isReached = isPriceChecked(rule, price, primary.brokerName);
-  const isRefused = isRefusedAt(cache, checkOf(row), isReached ? String(rule.target) : undefined);
-  if (isReached && !isRefused && !isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
+  if (isReached && !isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
 };
 
 const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
@@ -168,10 +164,9 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   const rule = priceActions.read(cache, row.instrumentId);
   if (!rule || rule.isApplied || row.netQuantity > 0) return;
   const targetStrike = priceActionStrike(rule, row, price);
-  const isRefused = isRefusedAt(cache, actionOf(row), targetStrike?.toString());
-  if (targetStrike === undefined || isRefused || isBeingClosed(page, row)) return;
+  if (targetStrike === undefined || isBeingClosed(page, row)) return;
   const orders = ordersAt(page, row, targetStrike);
-  if (heldBackBy(page, actionOf(row), String(targetStrike), orders)) return;
+  if (heldBackBy(page, actionOf(row), orders)) return;
 
   const key = priceActionRuleKey(row.instrumentId);
   cache.setQueryData(key, firedRule(rule, row, targetStrike));

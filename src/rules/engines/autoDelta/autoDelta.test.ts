@@ -9,7 +9,7 @@ import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
 import { type AutoDeltaRule, DELTA_CHECKS } from '../../records';
 import { storedAutoDeltaRule } from '../../storedKeys';
 import { held, idOf, legText, type ManagedBook, openManagedBook } from '../../testing/managedBook';
-import { waitsForHedge } from '../heldBackBy';
+import { waitsFor } from '../heldBackBy';
 import { type DeltaBook, decideAdjustment, namedStrikes, premiumsOf } from './adjustments';
 import { AutoDeltaEngine, type DeltaPage } from './deltaEngine';
 import { executedRule, isTriggered, saveAutoDeltaRule, writeAutoDeltaRule } from './deltaRule';
@@ -187,8 +187,7 @@ it.each([
   expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
 });
 
-it('does not count what the strike limit refuses, and tries again when the delta has been back', async () => {
-  vi.mocked(enqueueSnackbar).mockClear();
+it('does not count what the strike limit refuses, and goes on once that lets it', async () => {
   book.quote({ 'PE 23950': 80 });
   book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_000 } });
   book.cache.setQueryData(userSettingsKey, { max_strike: 3 });
@@ -198,14 +197,10 @@ it('does not count what the strike limit refuses, and tries again when the delta
     await pass();
   };
   await pass();
-  book.cache.setQueryData(userSettingsKey, {});
   await later();
   expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
-  expect(enqueueSnackbar).toHaveBeenCalledOnce();
-
-  book.quote({ 'PE 24000': 200 });
-  await later();
-  book.quote({ 'PE 24000': 100 });
+  expect(waitsFor(book.cache, 'Auto delta', 'the strike limit')).toBe(true);
+  book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_100 } });
   await later();
   expect(book.sent).toEqual(['SELL 130 PE 23950']);
 });
@@ -239,7 +234,7 @@ it('shifts nothing onto a hedge, says so while that is in its way, and goes on a
     await pass();
     await vi.advanceTimersByTimeAsync(750);
   }
-  expect([book.sent, waitsForHedge(book.cache, 'Auto delta')]).toEqual([[], true]);
+  expect([book.sent, waitsFor(book.cache, 'Auto delta', 'a hedge')]).toEqual([[], true]);
   book.hold(...shorts);
   await pass();
   expect(book.sent).toEqual(['roll: exit BUY 130 CE 24000, SELL 130 CE 24050']);

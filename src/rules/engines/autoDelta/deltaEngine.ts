@@ -29,9 +29,8 @@ import { heldBackBy } from '../heldBackBy';
 import { selectionOf, storyOf } from '../heldPositions';
 import { mayRulesAct } from '../mayRulesAct';
 import { optionPrices } from '../optionPrices';
-import { mustWait, placeForRule } from '../ruleOrders';
+import { isPausing, mustWait, placeForRule } from '../ruleOrders';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
-import { isRefusedAt } from '../strikeLimit';
 import { tellTraded } from '../tellTraded';
 import { useMarketPass } from '../useMarketPass';
 import { decideAdjustment, namedStrikes, premiumsOf, targetOf } from './adjustments';
@@ -50,8 +49,6 @@ export interface DeltaPage extends TickPage {
 }
 
 const RULE = 'Auto delta';
-/** Where the delta, or the price, stands when the rule acts. */
-const OUTSIDE = 'outside';
 const BETWEEN_STARTS = 5000;
 /**
  * The prices of one move of the market do not come together: the index may be there before the options, the call
@@ -78,8 +75,7 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   if (!positions?.every(priceOf)) return undefined;
   const values = sumNetValues(positions, priceOf);
   const isOutside = rule.isNeedRecheck || isTriggered(rule, deltaOf(values), bandPriceOf(cache, rule));
-  const isRefused = isRefusedAt(cache, RULE, isOutside ? OUTSIDE : undefined);
-  const isDue = page.isRequested || (isOutside && !isRefused);
+  const isDue = page.isRequested || (isOutside && !isPausing(cache, RULE));
   if (!isDue || !expiry || !atmStrike || hasNewOrder(page) || mustWait(page, RULE, positions))
     return undefined;
   const lotSize = getInstrumentDetails(cache.getQueryData(indexContractExpirationsKey), underlying).LotSize;
@@ -114,11 +110,7 @@ const execute = async (
   const adjustment = book && decideAdjustment(rule, { ...book, priceOf }, found ?? namedStrikes(rule, book));
   if (!book || !adjustment) return;
   const { result, isUnreachable, ...input } = adjustment;
-  const obstacle = heldBackBy(page, RULE, OUTSIDE, input.orders);
-  // A recheck that is left standing would keep the rule due for ever.
-  if (obstacle === 'the strike limit' && rule.isNeedRecheck)
-    writeAutoDeltaRule(cache, { ...rule, isNeedRecheck: false });
-  if (obstacle) return;
+  if (heldBackBy(page, RULE, input.orders)) return;
   writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
   page.raiseGuard();
   if (input.orders.length > 0) {

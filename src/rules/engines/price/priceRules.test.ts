@@ -18,7 +18,7 @@ import { priceCheckRuleKey } from '../../keys';
 import { held, idOf, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
 import { findPriceCheckStrike } from '../../ticks/priceCheckStrike';
 import { finishPriceRules } from '../../ticks/priceRules';
-import { waitsForHedge } from '../heldBackBy';
+import { waitsFor } from '../heldBackBy';
 import { storyOf } from '../heldPositions';
 import { endPriceRules, followShorts } from './keepPriceRules';
 import { passedLevelRefusal } from './passedLevel';
@@ -399,13 +399,13 @@ it.each([
     }
   };
   await pass(12);
-  expect([book.sent, book.lines().length, waitsForHedge(book.cache, rule)]).toEqual([[], length, true]);
+  expect([book.sent, book.lines().length, waitsFor(book.cache, rule, 'a hedge')]).toEqual([[], length, true]);
   book.hold(...shorts);
   await pass(3);
-  expect([book.sent, waitsForHedge(book.cache, rule)]).toEqual([[roll], false]);
+  expect([book.sent, waitsFor(book.cache, rule, 'a hedge')]).toEqual([[roll], false]);
 });
 
-it('neither a range check nor a difference closes a leg whose new strike is ruled out', async () => {
+it('neither a range check nor a difference closes a leg while its new strike is ruled out', async () => {
   const engine = new RangeCheck();
   book.hold(held('CE 24000', -65), held('PE 23900', -65));
   book.quote({ 'CE 24000': 100, 'PE 23900': 80 });
@@ -418,18 +418,9 @@ it('neither a range check nor a difference closes a leg whose new strike is rule
     await engine.pass(book.page);
   };
   await move();
-  expect([book.sent, book.lines().length, notices().length]).toEqual([[], 2, 2]);
+  expect([book.sent, book.lines().length]).toEqual([[], 2]);
   book.cache.setQueryData(userSettingsKey, {});
   await move();
-  expect(book.sent).toEqual([]);
-
-  book.tick(CALL, 100);
-  book.tick(CALL, 121);
-  book.hold(held('CE 24000', -65));
-  for (const atmPrice of [23_900, 24_000]) {
-    book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, atmPrice }));
-    await engine.pass(book.page);
-  }
   expect(book.sent).toEqual([
     'roll: exit BUY 65 PE 23900, SELL 65 PE 23950',
     'roll: exit BUY 65 CE 24000, SELL 65 CE 24150',
@@ -437,31 +428,23 @@ it('neither a range check nor a difference closes a leg whose new strike is rule
 });
 
 it.each([
-  ['price check', check, 151, 149],
-  ['price action', { selectedRollingOption: '2', upperBound: '20', lowerBound: '20' }, 121, 100],
-])(
-  'a %s does not exit where its new strike is ruled out, until its level is reached anew',
-  async (...rule) => {
-    const [, values, reached, left] = rule;
-    book.quote({ 'CE 24050': 120 });
-    book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_000 } });
-    book.cache.setQueryData(userSettingsKey, { max_strike: 30 });
-    submit(values);
-    const reach = async () => {
-      book.tick(CALL, reached);
-      await settle();
-    };
-    await reach();
-    await reach();
-    expect([book.sent, book.lines().length, notices().length]).toEqual([[], 1, 1]);
-    book.cache.setQueryData(userSettingsKey, {});
-    await reach();
-    expect(book.sent).toEqual([]);
-    book.tick(CALL, left);
-    await reach();
-    expect(book.sent).toHaveLength(1);
-  },
-);
+  ['price check', check],
+  ['price action', { selectedRollingOption: '2', upperBound: '20', lowerBound: '20' }],
+])('a %s does not exit while its new strike is ruled out', async (_, values) => {
+  vi.useFakeTimers();
+  book.quote({ 'CE 24050': 120 });
+  book.cache.setQueryData(userSettingsKey, { max_strike: 1 });
+  submit(values);
+  const reach = async (atmPrice: number) => {
+    book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice } });
+    book.tick(CALL, 151);
+    await vi.advanceTimersByTimeAsync(3000);
+  };
+  await reach(24_050);
+  expect([book.sent, book.lines().length]).toEqual([[], 1]);
+  await reach(24_000);
+  expect(book.sent).toHaveLength(1);
+});
 
 it.each<[Partial<PriceRuleRow>, string | undefined]>([
   [{ ...range, to: 'OTM+1' }, 'From and To strike cannot be the same'],

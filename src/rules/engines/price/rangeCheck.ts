@@ -9,8 +9,7 @@ import { parseRangeCheckOffset } from '../../strikeLabels';
 import type { TickPage } from '../../ticks/followPositions';
 import { heldBackBy } from '../heldBackBy';
 import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
-import { mustWait, ordersEnded, placeForRule } from '../ruleOrders';
-import { isRefusedAt } from '../strikeLimit';
+import { isPausing, mustWait, ordersEnded, placeForRule } from '../ruleOrders';
 import { useMarketPass } from '../useMarketPass';
 
 /** Distances from the ATM strike, in intervals out of the money. */
@@ -31,9 +30,6 @@ export const rangeCheckStrike = (row: PositionsStoryRow, { from, to }: Range, at
   const isReached = to > from ? distance <= from : distance >= from;
   return isReached && distance !== to ? Math.round(atmStrike + to * step) : undefined;
 };
-
-/** A range that is saved anew is another level. */
-const levelOf = ({ from, to }: Range): string => `${from} ${to}`;
 
 const nameOf = ({ tradingSymbol }: PositionsStoryRow): string => `Range check of ${tradingSymbol}`;
 
@@ -62,8 +58,7 @@ export class RangeCheck {
     try {
       for (const row of selectedShorts(rows, selection)) {
         const isReached = rangeCheckStrike(row, range, selection.atmStrike) !== undefined;
-        const isRefused = isRefusedAt(cache, nameOf(row), isReached ? levelOf(range) : undefined);
-        const roll = isReached && !isRefused && this.#dueRoll(page, row.instrumentId);
+        const roll = isReached && !isPausing(cache, nameOf(row)) && this.#dueRoll(page, row.instrumentId);
         if (roll) await this.#roll(page, roll.row, roll.strike);
       }
     } finally {
@@ -103,9 +98,7 @@ export class RangeCheck {
     const isInFlight = start !== undefined && !(rule && performance.now() - start > FREED_BY_SAVE);
     const name = nameOf(row);
     const isHeldUp = rule?.isApplied || isInFlight || mustWait(page, name, [row]);
-    return isHeldUp || heldBackBy(page, name, levelOf(range), rollLegs(row, strike))
-      ? undefined
-      : { row, strike };
+    return isHeldUp || heldBackBy(page, name, rollLegs(row, strike)) ? undefined : { row, strike };
   }
 
   async #roll(page: TickPage, row: PositionsStoryRow, strike: number): Promise<void> {

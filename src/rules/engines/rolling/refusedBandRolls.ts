@@ -19,6 +19,7 @@ import {
 } from '../../../model';
 import type { TickPage } from '../../ticks/followPositions';
 import { tellExpired } from '../contractOfRule';
+import { isOverStrikeLimit } from '../heldBackBy';
 import { storyOf } from '../heldPositions';
 import { hasOrdersOut, isRolledAway, ordersEnded } from '../ruleOrders';
 import {
@@ -106,6 +107,17 @@ export const endIfRefused = async (roll: BandRoll, page: TickPage): Promise<void
 export const endIfNotSelected = (waiting: ListedRule, { cache, primary }: TickPage): void => {
   const open = openLegsOf(waiting.rule, storyOf(cache, primary.id) ?? []);
   if (open.length > 0) endRule(cache, primary, waiting, open, 'was due while another contract was selected');
+};
+
+/**
+ * For a roll that the flow has not sent, since the ATM strike has moved on after the rule had asked the strike limit: armed again,
+ * the rule waits until its new strike is allowed.
+ */
+export const armIfOverLimit = ({ kind, rule, indexId, orders }: BandRoll, page: TickPage): void => {
+  if (!isOverStrikeLimit(page, rollNameOf(kind, rule), orders)) return;
+  changeBandRules(page.cache, kind, indexId, (rules) =>
+    rules.map((each) => (isWaiting(rule)(each) ? { ...each, isApplied: false } : each)),
+  );
 };
 
 /** For a rule whose contract is over. What is sold at its strikes by now belongs to the next one. */

@@ -18,6 +18,7 @@ import { priceCheckRuleKey } from '../../keys';
 import type { PriceCheckRule, RollingRule, RollingRuleRow } from '../../records';
 import { storedRollingRules, storedStraddleRules } from '../../storedKeys';
 import { held, idOf, legText, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
+import { waitsFor } from '../heldBackBy';
 import { writeSpotLevel } from '../spotWise';
 import { decideRolling, movedRule } from './decideRolling';
 import { goOnNamingLegs } from './endedBandRules';
@@ -610,13 +611,17 @@ it('keeps a rolling rule still without positions and while its roll is unanswere
 });
 
 it.each([
-  ['rule for all', forAll, () => getStoredValue(storedRollingRules(NIFTY))?.[0]?.lowerBound === 23_900],
-  ['strangle', strangle, () => book.lines().length === 1],
+  [
+    'Rolling NIFTY All Sell',
+    forAll,
+    () => getStoredValue(storedRollingRules(NIFTY))?.[0]?.lowerBound === 23_900,
+  ],
+  ['Strangle 24200-NIFTY-23800-NIFTY', strangle, () => book.lines().length === 1],
 ])(
-  'a %s that may open one leg only rolls none, and tries again when the price has been back',
-  (_, row, isArmed) => {
-    vi.mocked(enqueueSnackbar).mockClear();
-    book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 23_900 } });
+  '"%s" rolls nothing while it may open one leg only, says so, and goes on with the ATM strike',
+  (rule, row, isArmed) => {
+    const moveAtm = (atmPrice: number) => book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice } });
+    moveAtm(23_900);
     book.cache.setQueryData(userSettingsKey, { max_strike: 4 });
     book.hold(held('CE 24200', -65), held('PE 23800', -65));
     addRollingRule(row, place());
@@ -624,18 +629,30 @@ it.each([
       book.tick(NIFTY, price);
       followRollingRules(book.page);
     };
-    for (const price of [23_899, 23_898]) move(price);
-    const refusal = 'Selected strike 23750 exceeds your allowed max strike range OTM4';
-    const notices = vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => String(text));
-    expect(notices.filter((text) => text.endsWith(refusal))).toHaveLength(1);
-
-    book.cache.setQueryData(userSettingsKey, {});
-    move(23_897);
-    expect([book.sent, isArmed()]).toEqual([[], true]);
-    for (const price of [24_000, 23_899]) move(price);
-    expect(book.sent).toHaveLength(1);
+    move(23_899);
+    expect([book.sent, isArmed(), waitsFor(book.cache, rule, 'the strike limit')]).toEqual([[], true, true]);
+    moveAtm(23_950);
+    move(23_898);
+    expect([book.sent.length, waitsFor(book.cache, rule, 'the strike limit')]).toEqual([1, false]);
   },
 );
+
+it('keeps a straddle rule whose roll was not sent since the ATM strike had just moved on', async () => {
+  const moveAtm = (atmPrice: number) => book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice } });
+  book.cache.setQueryData(userSettingsKey, { max_strike: 0 });
+  moveAtm(24_050);
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  book.answer.mockImplementationOnce(async () => {
+    moveAtm(24_100);
+    return 'refused';
+  });
+  book.tick(NIFTY, 24_101);
+  await vi.advanceTimersByTimeAsync(10_000);
+  moveAtm(24_050);
+  book.tick(NIFTY, 24_102);
+  expect(book.sent).toHaveLength(2);
+});
 
 const conflict = (scope: string) =>
   `Cannot add ${scope} rule for NIFTY because a conflicting rule already exists`;

@@ -4,10 +4,9 @@ import { type InstrumentId, now } from '../../../model';
 import { isUpdatedRollingKey } from '../../keys';
 import type { RollingRule } from '../../records';
 import type { TickPage } from '../../ticks/followPositions';
-import { isHedgeComing, nameHedges } from '../heldBackBy';
+import { isHedgeComing, isOverStrikeLimit, nameHedges } from '../heldBackBy';
 import { storyOf } from '../heldPositions';
-import { mustWait, placeForRule } from '../ruleOrders';
-import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
+import { isPausing, mustWait, placeForRule } from '../ruleOrders';
 import { tellIfTaken } from '../tellTraded';
 import { useMarketPass } from '../useMarketPass';
 import { breakOf } from './bandRules';
@@ -32,10 +31,9 @@ const followRule = (rule: RollingRule, indexId: InstrumentId, page: TickPage): v
   const { orders, hedges, next } = decideRolling(rule, direction, rows);
   nameHedges(page, name, hedges);
   // Where nothing is due, the rule stays as it is.
-  const level = isSame(next, rule) ? undefined : (direction ?? 'waiting');
-  const isRefused = isRefusedAt(cache, name, level);
-  if (!level || isRefused || mustWait(page, name, positionsToRoll(rule, rows))) return;
-  if (isHedgeComing(page, orders) || isOverStrikeLimit(cache, name, level, orders)) return;
+  if (isSame(next, rule) || isPausing(cache, name) || mustWait(page, name, positionsToRoll(rule, rows)))
+    return;
+  if (isHedgeComing(page, orders) || isOverStrikeLimit(page, name, orders)) return;
 
   const put = (wanted: RollingRule, isMeant: (each: RollingRule) => boolean) => {
     changeRollingRules(cache, indexId, (rules) => rules.map((each) => (isMeant(each) ? wanted : each)));
