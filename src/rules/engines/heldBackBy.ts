@@ -3,7 +3,7 @@ import type { OrderLeg } from '../../execution';
 import { hedgesInTheWay, namesOf, sideOrdersOf, strikeLimitRefusal } from '../../execution/page';
 import { debounce } from '../../marketdata';
 import { createStandingNotice } from '../../marketdata/page';
-import { accountLabel, type PositionsStoryRow, perPage } from '../../model';
+import { accountLabel, type PositionsStoryRow, pause, perPage } from '../../model';
 import type { TickPage } from '../ticks/followPositions';
 import { storyOf } from './heldPositions';
 import { opposite } from './orderLegs';
@@ -13,11 +13,10 @@ type Obstacle = 'a hedge' | 'the strike limit';
 
 /** A rule that is due asks with each price. Once it asks no more, the price has turned or the rule has gone. */
 const ASKED_WITHIN_MS = 10_000;
-/** The ATM strike, by which the strike limit goes, follows a moment after the price. */
-const ATM_FOLLOWS_MS = 1000;
+/** Nobody needs to hear of less: another rule moves the hedge, and the ATM strike, by which the strike limit goes, follows the price. */
+const UNTOLD_MS = 3000;
 
 interface Line extends Pick<ReturnType<typeof createStandingNotice>, 'show'> {
-  begunAt: number;
   end(): void;
   endSoon(): void;
 }
@@ -34,7 +33,12 @@ const beginLine = (lines: Map<string, Line>, key: string): Line => {
     takeDown();
   };
   const unasked = debounce(end, ASKED_WITHIN_MS);
-  const line = { begunAt: performance.now(), show, end, endSoon: unasked.ask };
+  const patience = pause(UNTOLD_MS);
+  const line: Line = {
+    show: (why, account) => void patience.then(() => lines.get(key) === line && show(why, account)),
+    end,
+    endSoon: unasked.ask,
+  };
   lines.set(key, line);
   return line;
 };
@@ -48,9 +52,8 @@ const nameObstacle = ({ cache, primary }: RulePage, rule: string, obstacle: Obst
     return;
   }
   const line = lines.get(key) ?? beginLine(lines, key);
+  line.show(why, accountLabel(primary));
   line.endSoon();
-  const patience = obstacle === 'a hedge' ? 0 : ATM_FOLLOWS_MS;
-  if (performance.now() - line.begunAt >= patience) line.show(why, accountLabel(primary));
 };
 
 export const waitsFor = (cache: QueryClient, rule: string, obstacle: Obstacle): boolean =>

@@ -205,6 +205,17 @@ it('does not count what the strike limit refuses, and goes on once that lets it'
   expect(book.sent).toEqual(['SELL 130 PE 23950']);
 });
 
+it('says why nothing comes of "Delta Now", though the rule may not be due again', async () => {
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.quote({ 'PE 23950': 80 });
+  book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_000 } });
+  book.cache.setQueryData(userSettingsKey, { max_strike: 2 });
+  saveAutoDeltaRule(book.cache, ruleOf({ strike: 'OTM+1' }));
+  await pass();
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toContain('max strike range OTM2');
+});
+
 it('neither counts what its broker refuses nor moves its band, and tries again in a while', async () => {
   const ofSpot = { checkMethod: DELTA_CHECKS.SPOT, fromDelta: '15', fromDeltaPE: '15' };
   const move = (spotPrice: number) => book.cache.setQueryData(atmValuesKey, { NIFTY: { spotPrice } });

@@ -192,12 +192,15 @@ it.each<[string, RollingRuleRow, hedges: Record<string, number>]>([
   };
   book.hold(...hedged);
   addRollingRule(row, place());
-  for (const price of [24_101, 24_102, 24_103]) await move(price);
+  const stayAway = async () => {
+    for (const price of [24_101, 24_102, 24_103, 24_104]) await move(price);
+  };
+  await stayAway();
   expect([book.sent, book.lines().length]).toEqual([[], 1]);
   expect(board.standing).toContain(inTheWay(...Object.keys(hedges)));
   for (let price = 24_099; price > 24_088; price -= 1) await move(price);
   expect(board.standing).toBe('');
-  await move(24_101);
+  await stayAway();
   expect(board.standing).toContain(inTheWay(...Object.keys(hedges)));
   book.hold(...legs);
   await move(24_101);
@@ -530,7 +533,7 @@ it('holds only that option back from a hedge, and lets it catch up with the othe
   expect(await move(24_101)).toEqual([
     'roll: exit BUY 65 CE 23950, SELL 65 CE 24000, exit BUY 65 PE 24000, SELL 65 PE 24050',
   ]);
-  expect(await move(24_101)).toEqual([]);
+  for (const price of [24_101, 24_102, 24_103]) expect(await move(price)).toEqual([]);
   expect(board.standing).toContain(`Rolling NIFTY All Sell ${inTheWay('CE 24050')}`);
   // Back in step with the one that has joined it, and behind again.
   expect(await move(24_049)).toEqual([
