@@ -44,6 +44,7 @@ export const armEntries = (cache: QueryClient): (() => void) => {
   const entryPage: EntryPage = {
     contract: { ...contract, brokerKind: 'xts', fetchQuote: fail },
     atmPremium: () => 200,
+    hasAtmSettled: () => true,
     orderQuantity: 65,
     hedgeFlag: false,
     hedgeDistance: 0,

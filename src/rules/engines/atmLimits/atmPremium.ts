@@ -45,16 +45,27 @@ const useIsAtmPresent = (): (() => boolean) => {
 /** All that compare the premium on a page follow the strike together. */
 const moveOn = perPage(() => new AtmMove());
 
-/** The premium that may be compared with a level now; 0 while it is unknown or the ATM strike moves. */
-export const useSettledAtmPremium = (): (() => number) => {
+/** Call and put at the ATM strike by the prices of today; 0 while unknown. */
+const usePremiumOfToday = (): (() => number) => {
+  const cache = useQueryClient();
+  const { callId, putId } = useAtmIds();
+  return () => premiumOf(readQuoteOfToday(cache, callId), readQuoteOfToday(cache, putId));
+};
+
+/** Whether the ATM strike stands. Where its options have no price, nobody waits longer than a second for it. */
+export const useHasAtmSettled = (): (() => boolean) => {
   const cache = useQueryClient();
   const { atmPrice } = useInstrumentStoreContext();
-  const { callId, putId } = useAtmIds();
+  const premiumOfToday = usePremiumOfToday();
   const isAtmPresent = useIsAtmPresent();
-  return () => {
-    const premium = premiumOf(readQuoteOfToday(cache, callId), readQuoteOfToday(cache, putId));
-    return moveOn(cache).isOver(premium && isAtmPresent() ? atmPrice : undefined) ? premium : 0;
-  };
+  return () => moveOn(cache).isOver(premiumOfToday() && isAtmPresent() ? atmPrice : undefined);
+};
+
+/** The premium that may be compared with a level now; 0 while it is unknown or the ATM strike moves. */
+export const useSettledAtmPremium = (): (() => number) => {
+  const premiumOfToday = usePremiumOfToday();
+  const hasSettled = useHasAtmSettled();
+  return () => (hasSettled() ? premiumOfToday() : 0);
 };
 
 const LOOK_AGAIN_MS = 250;

@@ -11,7 +11,14 @@ import { entriesInForce } from '../contractOfRule';
 import { isKnown } from '../selectedContract';
 import { useMarketPass } from '../useMarketPass';
 import { type EntryStrikes, entryLegs, hasReachedEntry } from './entryLegs';
-import { type EntryPage, entryMarketOf, isSellFirst, useEntryPage, watchedPrice } from './entryPage';
+import {
+  type EntryPage,
+  entryMarketOf,
+  isSellFirst,
+  mayEnter,
+  useEntryPage,
+  watchedPrice,
+} from './entryPage';
 import { findEntryStrikes, tellFailedSearch, tellMissingLegs } from './entryStrikes';
 
 const REST_AFTER_FAILURE_MS = 5000;
@@ -27,6 +34,9 @@ interface Found {
 const titleOf = ({ entryType, atmEntryPrice }: AtmEntryRule) => `${entryType} entry at ${atmEntryPrice}`;
 const atmEntries = { list: atmEntryRules, titleOf };
 
+const legsOf = (page: EntryPage, { rule, strikes }: Found) =>
+  entryLegs(entryMarketOf(page), strikes, { ...rule, quantity: rule.quantity || 0 });
+
 /** Takes the rule off the list, unless it was deleted, reset or saved anew during its search or has no leg. */
 const take = (page: EntryPage, searching: Searching, rule: AtmEntryRule, strikes?: EntryStrikes): Found[] => {
   const { cache } = page.contract;
@@ -41,16 +51,13 @@ const take = (page: EntryPage, searching: Searching, rule: AtmEntryRule, strikes
   if (!isArmed || !strikes || !(strikes.CE || strikes.PE)) return [];
   atmEntryRules.change(cache, isUnchanged, () => null);
   tellMissingLegs(titleOf(rule), rule, strikes);
-  return [{ rule, strikes }];
+  const found = { rule, strikes };
+  return mayEnter(page, titleOf(rule), legsOf(page, found)) ? [found] : [];
 };
 
 const place = async (page: EntryPage, taken: Found[]): Promise<void> => {
-  const market = entryMarketOf(page);
-  const orders = taken.flatMap(({ rule, strikes }) =>
-    entryLegs(market, strikes, { ...rule, quantity: rule.quantity || 0 }).map((leg) => ({
-      ...leg,
-      rule: rule.id,
-    })),
+  const orders = taken.flatMap((found) =>
+    legsOf(page, found).map((leg) => ({ ...leg, rule: found.rule.id })),
   );
   const isSellFirstCheck = isSellFirst(page);
   const result = await page.send({
@@ -77,7 +84,8 @@ export const runAtmPass = async (page: EntryPage, searching: Searching): Promise
   const due = entriesInForce(contract.cache, atmEntries).filter(
     (rule) => !searching.has(rule.id) && hasReachedEntry(rule, watchedPrice(page, rule.entryType)),
   );
-  if (due.length === 0 || !isKnown(contract)) return;
+  // While the ATM strike moves, the strikes would be those of before the move.
+  if (due.length === 0 || !isKnown(contract) || !page.hasAtmSettled()) return;
   for (const { id } of due) searching.add(id);
   const strikes = await Promise.all(due.map((rule) => findEntryStrikes(rule, contract)));
   const taken = due.flatMap((rule, index) => take(page, searching, rule, strikes[index]));

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { writeQuote } from '../../../marketdata';
+import { atmValuesKey, writeQuote } from '../../../marketdata';
 import {
   applyDeploymentSettings,
   type DeploymentSettings,
@@ -60,6 +60,7 @@ beforeEach(() => {
   page = {
     contract: { ...contract, cache, brokerKind: 'xts', fetchQuote },
     atmPremium: () => 200,
+    hasAtmSettled: () => true,
     orderQuantity: 195,
     hedgeFlag: false,
     hedgeDistance: 250,
@@ -147,6 +148,29 @@ describe('an ATM rule', () => {
     expect(send.mock.lastCall?.[0].isSellFirstCheck).toBe(true);
     expect(notices()).toEqual(['ATM triggered and SELL order placed', 'SPOT triggered and BUY order placed']);
     expect(left()).toEqual(['3']);
+  });
+
+  test('of the spot counts its strikes from an ATM strike that has followed', async () => {
+    writeQuote(page.contract.cache, InstrumentIDs.NIFTY!, 24_560);
+    add({ entryType: 'SPOT', atmEntryPrice: '24550', atmAmount: 24_500, strikeType: '1', ceStrike: 'ATM' });
+    await runAtmPass({ ...page, hasAtmSettled: () => false }, searching);
+    const contract = { ...page.contract, atmStrike: 24_550 };
+    await runAtmPass({ ...page, contract }, searching);
+    expect(batches()).toEqual(['SELL 65 CE 24550']);
+  });
+
+  test('is not made, now or later, where the strike limit refuses its put', async () => {
+    const { cache } = page.contract;
+    cache.setQueryData(userSettingsKey, { max_strike: 0 });
+    add({ strikeType: '1', ceStrike: 'ATM', peStrike: 'ATM' });
+    for (const atmPrice of [24_450, 24_500]) {
+      cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice } });
+      await runAtmPass(page, searching);
+    }
+    expect([batches(), left()]).toEqual([[], []]);
+    expect(notices()).toEqual([
+      expect.stringMatching(/^ATM entry at 200 was not made: Selected strike 24500 /),
+    ]);
   });
 
   test('names a leg without a strike, stays without any, and claims no order that was refused', async () => {

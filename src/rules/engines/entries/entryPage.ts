@@ -1,9 +1,11 @@
-import { useExitMultiplePositions } from '../../../execution/page';
+import type { OrderLeg } from '../../../execution';
+import { strikeLimitRefusal, useExitMultiplePositions } from '../../../execution/page';
 import { feedIndexIds, readQuote, syntheticFuturesPriceKey } from '../../../marketdata';
 import { setting, userSettingsKey } from '../../../model';
 import { useOrderStoreContext } from '../../../model/page';
+import { tellUntilClosed } from '../../../ui/page';
 import type { AtmEntryRule } from '../../records';
-import { useSettledAtmPremium } from '../atmLimits/atmPremium';
+import { useHasAtmSettled, useSettledAtmPremium } from '../atmLimits/atmPremium';
 import type { SendLegs } from '../orderLegs';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
 import type { EntryMarket } from './entryLegs';
@@ -13,6 +15,8 @@ export interface EntryPage {
   contract: SelectedContract;
   /** The call and the put at the ATM strike together; 0 while that is unknown or moving. */
   atmPremium: () => number;
+  /** Whether the ATM strike, from which strikes are counted, stands. */
+  hasAtmSettled: () => boolean;
   orderQuantity: number;
   hedgeFlag: boolean;
   hedgeDistance: number;
@@ -22,9 +26,10 @@ export interface EntryPage {
 export const useEntryPage = (): EntryPage => {
   const contract = useSelectedContract();
   const atmPremium = useSettledAtmPremium();
+  const hasAtmSettled = useHasAtmSettled();
   const { orderQuantity, hedgeFlag, hedgeDistance } = useOrderStoreContext();
   const { mutateAsync: send } = useExitMultiplePositions();
-  return { contract, atmPremium, orderQuantity, hedgeFlag, hedgeDistance, send };
+  return { contract, atmPremium, hasAtmSettled, orderQuantity, hedgeFlag, hedgeDistance, send };
 };
 
 export const entryMarketOf = ({ contract, hedgeDistance }: EntryPage): EntryMarket => ({
@@ -35,6 +40,16 @@ export const entryMarketOf = ({ contract, hedgeDistance }: EntryPage): EntryMark
     distance: Number(hedgeDistance),
   },
 });
+
+/**
+ * Whether an entry may go out. Where the trader's strike limit refuses one of its legs, the others alone would be another
+ * trade; and so would all of them later on, in another market.
+ */
+export const mayEnter = ({ contract }: EntryPage, title: string, legs: readonly OrderLeg[]): boolean => {
+  const refusal = strikeLimitRefusal(contract.cache, legs);
+  if (refusal) tellUntilClosed(`${title} was not made: ${refusal}.`, 'error');
+  return !refusal;
+};
 
 export const isSellFirst = ({ contract }: EntryPage): boolean =>
   setting(contract.cache.getQueryData(userSettingsKey), 'isSellFirst');

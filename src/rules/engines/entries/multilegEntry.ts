@@ -9,7 +9,7 @@ import { entriesInForce } from '../contractOfRule';
 import type { SendLegs } from '../orderLegs';
 import { isKnown } from '../selectedContract';
 import { hasReachedEntry, multilegLegs } from './entryLegs';
-import { type EntryPage, entryMarketOf, useEntryPage, watchedPrice } from './entryPage';
+import { type EntryPage, entryMarketOf, mayEnter, useEntryPage, watchedPrice } from './entryPage';
 import { tellMissingLegs } from './entryStrikes';
 
 const multilegEntries = {
@@ -34,6 +34,7 @@ export const runMultilegPass = (page: EntryPage): void => {
       ({ id }) => id === rule.id,
       () => null,
     );
+    if (!mayEnter(page, multilegEntries.titleOf(rule), orders)) continue;
     const logContext: LogContext = {
       atmRuleData: rule,
       currentAtmPrice: straddle,
@@ -60,5 +61,6 @@ export const placeMultilegNow = async (page: EntryPage, row: MultilegRule): Prom
   }
   const message = 'Multi-Leg Order executed';
   const orders = multilegLegs(entryMarketOf(page), row);
+  if (!mayEnter(page, 'Multi-leg entry', orders)) return;
   await sendAndTell(page, { orders, logContext: { orders: row, message, executedAt: now() } }, message);
 };

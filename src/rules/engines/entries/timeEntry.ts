@@ -10,7 +10,7 @@ import { mayRulesAct } from '../mayRulesAct';
 import { isKnown } from '../selectedContract';
 import { watchReset } from '../watchReset';
 import { type EntryStrikes, entryLegs } from './entryLegs';
-import { type EntryPage, entryMarketOf, isSellFirst, useEntryPage } from './entryPage';
+import { type EntryPage, entryMarketOf, isSellFirst, mayEnter, useEntryPage } from './entryPage';
 import { findEntryStrikes, tellFailedSearch, tellMissingLegs } from './entryStrikes';
 
 const PASS_INTERVAL_MS = 1000;
@@ -40,7 +40,7 @@ const place = (page: EntryPage, title: string, entry: Entry, strikes: EntryStrik
   const { hedgeFlag } = page;
   const quantity = Number(entry.qty) || 0;
   const orders = entryLegs(entryMarketOf(page), strikes, { orderSide: entry.orderSide, quantity, hedgeFlag });
-  if (orders.length === 0) return;
+  if (orders.length === 0 || !mayEnter(page, title, orders)) return;
   const isSellFirstCheck = hedgeFlag && isSellFirst(page);
   const message = 'Time Based Entry order execution';
   const logContext = { orders, message, executedAt: now(), isSellFirstCheck };
