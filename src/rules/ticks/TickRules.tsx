@@ -39,7 +39,10 @@ export const TickRules = () => {
   });
   useEffect(() => registerTickHandler((ticks) => follow(ticks)), []);
 
-  const lookAgain = useEffectEvent(() => lookAtLevels(pageNow()));
+  const lookAgain = useEffectEvent(() => {
+    lookAtLevels(pageNow());
+    protectPositions();
+  });
   useEffect(() => {
     const timer = setInterval(() => lookAgain(), 1000);
     return () => clearInterval(timer);

@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { quoteKey } from '../../marketdata';
 import { useTickRoutine } from '../../marketdata/page';
-import { positionsStoryKey } from '../../model';
+import { type BrokerAccount, followClock, positionsStoryKey } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import { slTargetKey } from '../../orderupdates';
 import { positionOf } from '../testing/positions';
@@ -32,8 +32,17 @@ const recordOf = (kind: 'sl' | 'target') => page.cache.getQueryData(slTargetKey(
 
 afterEach(() => {
   page.close();
+  followClock();
   clearAllLocalStorageData();
 });
+
+const rules = (
+  <>
+    <Feed />
+    <TickRules />
+  </>
+);
+const accounts: Partial<BrokerAccount>[] = [{ id: 1, role: 'primary', brokerName: 'xts' }];
 
 test.each([
   ['sl', -65, { predefined_sl: 20, sl_type: 'Percentage', is_trailing: true }, '121.62', true],
@@ -42,13 +51,7 @@ test.each([
 ] as const)(
   'a new position gets the %s of the settings with its first price, whatever books are shown',
   async (kind, quantity, settings, value, trailing) => {
-    const rules = (
-      <>
-        <Feed />
-        <TickRules />
-      </>
-    );
-    page = await openPage(rules, { settings, accounts: [{ id: 1, role: 'primary', brokerName: 'xts' }] });
+    page = await openPage(rules, { settings, accounts });
     await hold(quantity);
     expect(recordOf(kind)).toBeUndefined();
 
@@ -65,3 +68,22 @@ test.each([
     expect(recordOf(kind)?.value).toBe(value);
   },
 );
+
+test.each([
+  ['its own trade', ID, '40.00'],
+  ['the last price if that stays', 1, '80.00'],
+])('where an option hardly trades, the levels of a new position measure from %s', async (_, moved, value) => {
+  const setClock = (time: string) =>
+    followClock({ time: new Date(`2026-08-12T${time}`).getTime(), at: 0, rate: 0 });
+  setClock('09:30:00');
+  page = await openPage(rules, { settings: { predefined_target: 20 }, accounts });
+  await act(async () => take([[ID, 100]]));
+  setClock('10:00:00');
+  await hold(-65);
+  expect(recordOf('target')).toBeUndefined();
+  for (const [second, price] of [60, 61, 62, 63].entries()) {
+    setClock(`10:00:0${second}`);
+    await act(async () => take([[moved, price]]));
+  }
+  expect(recordOf('target')?.value).toBe(value);
+});

@@ -2,7 +2,10 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffectEvent, useRef } from 'react';
 import { quoteKey } from '../../marketdata';
 import {
+  type InstrumentId,
+  now,
   type PositionsStoryRow,
+  perPage,
   positionsStoryKey,
   setting,
   type UserSettings,
@@ -35,6 +38,25 @@ export const awaitsPredefinedLevel = (cache: QueryClient, row: PositionsStoryRow
   return awaitsLevel(cache, 'sl', row, settings) || awaitsLevel(cache, 'target', row, settings);
 };
 
+/** The price of a trade may come so long before its fill, or after it. */
+const PRICE_BEFORE_MS = 1000;
+const PRICE_AFTER_MS = 2000;
+
+/** Since when positions await a level. */
+const awaitingOn = perPage(() => new Map<InstrumentId, number>());
+
+/**
+ * The price from which a level measures. Where an option hardly trades, the last price that a new position finds may be hours
+ * old, and the next one, that of its own trade, would pass the level at once.
+ */
+const priceFor = (cache: QueryClient, id: InstrumentId): number | undefined => {
+  const { data, dataUpdatedAt = 0 } = cache.getQueryState<number>(quoteKey(id)) ?? {};
+  const awaiting = awaitingOn(cache);
+  const since = awaiting.get(id) ?? now();
+  awaiting.set(id, since);
+  return dataUpdatedAt >= since - PRICE_BEFORE_MS || now() - since >= PRICE_AFTER_MS ? data : undefined;
+};
+
 /**
  * Gives each open position the stop loss and the target of the settings once it has a price, unless it has had its
  * own. Answers whether any position has got one.
@@ -45,14 +67,14 @@ const givePredefinedLevels = (
   settings: UserSettings,
 ): boolean => {
   let isChanged = false;
-  for (const kind of ['sl', 'target'] as const) {
-    for (const row of positions) {
-      if (!awaitsLevel(cache, kind, row, settings)) continue;
-      const price = cache.getQueryData(quoteKey(row.instrumentId));
-      if (!price) continue;
-      writeSlTarget(cache, kind, row.instrumentId, rearmedRecord(kind, row, price, settings));
-      isChanged = true;
-    }
+  for (const row of positions) {
+    const { instrumentId: id } = row;
+    const awaited = (['sl', 'target'] as const).filter((kind) => awaitsLevel(cache, kind, row, settings));
+    const price = awaited.length > 0 ? priceFor(cache, id) : undefined;
+    if (awaited.length === 0 || price) awaitingOn(cache).delete(id);
+    if (!price) continue;
+    for (const kind of awaited) writeSlTarget(cache, kind, id, rearmedRecord(kind, row, price, settings));
+    isChanged = true;
   }
   return isChanged;
 };
