@@ -27,6 +27,7 @@ export {
 export { LATE_POSITIONS_MS } from './latePositions';
 export type {
   AccountFunds,
+  AccountMtm,
   AccountSlTarget,
   AutoMultipliers,
   BrokerMargins,

@@ -1,5 +1,5 @@
 import { cacheKey } from '../model/cache/cacheKey';
-import type { AccountFunds, AccountSlTarget, FailedBrokerEntry, OrderBookReply } from './records';
+import type { AccountFunds, AccountMtm, AccountSlTarget, FailedBrokerEntry, OrderBookReply } from './records';
 
 export const accountSlTargetKey = (accountId: number) =>
   cacheKey<AccountSlTarget>()('broker', accountId, 'SLTarget');
@@ -33,8 +33,8 @@ export const bulkActionMutationKey = (
 ) => [...orderFlowsMutationKey, action] as const;
 export const reconcileMutationKey = ['reconcileEngine'] as const;
 
-/** MTM of one account in rupees; 0 while one of its open positions has no price. */
-export const mtmKey = (accountId: number) => cacheKey<{ data: number }>()('mtm', accountId);
+/** MTM of one account. */
+export const mtmKey = (accountId: number) => cacheKey<AccountMtm>()('mtm', accountId);
 
 /** What an open position has brought, in rupees, with what was closed of it before. */
 export const unrealizedMtmKey = (tradingSymbol: string, accountId: number) =>

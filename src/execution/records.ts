@@ -230,6 +230,13 @@ export type PricedPosition = { ltp: number; pnl: number } & Pick<
   | 'closedSellQuantity'
 >;
 
+export interface AccountMtm {
+  /** In rupees; 0 while it is not known. */
+  data: number;
+  /** One of the open positions has no price, or none of today yet. */
+  isUnknown?: true;
+}
+
 /** One account as the broker positions window shows it. */
 export interface BrokerWisePositions {
   brokerDetails: ShownAccount;
@@ -237,7 +244,7 @@ export interface BrokerWisePositions {
   positions: PricedPosition[];
   /** Its positions are not known yet: it may hold any. */
   isUnread?: boolean;
-  mtm: { data: number } | null;
+  mtm: AccountMtm | null;
   brokerName: BrokersAlias | '';
   multiplier: number;
   nifty_multiplier: number | null;

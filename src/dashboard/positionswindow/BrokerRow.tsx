@@ -133,7 +133,10 @@ const cells: Record<string, (figures: AccountFigures, row: BrokerRowProps) => Re
       </span>
     );
   },
-  mtm: ({ mtm }, { account, hidesPnl }) => (hidesPnl ? '₹Hide' : withPercent(mtm, account)),
+  mtm: ({ mtm }, { account, hidesPnl }) => {
+    if (hidesPnl) return '₹Hide';
+    return account.mtm?.isUnknown ? '–' : withPercent(mtm, account);
+  },
   avgPosValue: ({ avgPosValue }, { account }) => withPercent(avgPosValue, account),
   turnOver: ({ turnOverValue }) => rupees(turnOverValue),
   multiplier: (_, { account }) => multiplierText(account),

@@ -137,6 +137,9 @@ it('shows the figures of each account, and hides profit and loss but not the boo
     'Total Multiplier: 1.00NetQty: -225Sell : 225Buy : 0Total MTM: ₹ 50',
   );
 
+  live([account(1, sold, { mtm: { data: 0, isUnknown: true } })]);
+  expect(rows('.account')[0]).toContain('1|PU1|–|');
+
   live(accounts, { hide_pnl: 1 });
   expect(rows('.account')[0]).toContain('|₹Hide|₹23,500 (940.00)|');
   expect(rows('.sold tbody tr')[0]).toContain('|-75|90.00|₹100.00|Hide');

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { mtmKey } from '../../execution';
+import { type AccountMtm, mtmKey } from '../../execution';
 import { positionFiguresOf } from '../../execution/page';
 import { readPresentQuote } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
@@ -38,12 +38,14 @@ const carriedIn = (rows: PositionsStoryRow[]): PositionsStoryRow[] =>
       closedSellQuantity: Math.max(-row.netQuantity, 0),
     }));
 
+const UNKNOWN: AccountMtm = { data: 0, isUnknown: true };
+
 /**
- * The account's MTM of the day in rupees: 0 while an open position has no price, and at the opening while prices and positions
+ * The account's MTM of the day. It is unknown while an open position has no price, and at the opening while prices and positions
  * may still be those of the day before. Keeps the figure of each position, too.
  */
-export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): { data: number } => {
-  if (isMarketOpen() && !mayRulesAct()) return { data: 0 };
+export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): AccountMtm => {
+  if (isMarketOpen() && !mayRulesAct()) return UNKNOWN;
   const story = cache.getQueryData(positionsStoryKey(id)) ?? { data: [] };
   const isOld = isOfDayBefore(story);
   const ofAccount = positionFiguresOf(id);
@@ -66,7 +68,7 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
       ofAccount.write(cache, row.tradingSymbol, figure);
     mtm += figure;
   }
-  if (!isPriced) return { data: 0 };
+  if (!isPriced) return UNKNOWN;
   // Before the opening it is still the result of the day before.
   if (mtm !== 0 && tradingHours() !== 'before') recordMtm(cache, id, mtm);
   noteMtm(cache, id, mtm);
@@ -98,6 +100,7 @@ export const refreshMtm = (cache: QueryClient): void => {
   for (const account of mtmAccounts(cache.getQueryData(primaryBrokerKey), accounts)) {
     const mtm = computeBrokerMtm(cache, account);
     const key = mtmKey(account.id);
-    if (cache.getQueryData(key)?.data !== mtm.data) cache.setQueryData(key, mtm);
+    const shown = cache.getQueryData(key);
+    if (shown?.data !== mtm.data || shown.isUnknown !== mtm.isUnknown) cache.setQueryData(key, mtm);
   }
 };

@@ -55,7 +55,7 @@ test('an MTM counts what is open at market prices and what is closed at its own'
 
   // One option without a price makes the whole figure unknown.
   cache.setQueryData(positionsStoryKey(1), { data: [partlyClosed, positionOf(PUT, -65)] });
-  expect(mtmOf()).toBe(0);
+  expect(computeBrokerMtm(cache, { id: 1 })).toEqual({ data: 0, isUnknown: true });
   expect(points()).toEqual([119.5]);
 });
 

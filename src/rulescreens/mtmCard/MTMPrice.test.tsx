@@ -3,7 +3,7 @@ import { act, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { demoUsers, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
-import { pause, storedAccessToken } from '../../model';
+import { pause, positionsStoryKey, primaryBrokerKey, storedAccessToken } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import { slTargetKey } from '../../orderupdates';
 import { writeSlTarget } from '../../orderupdates/page';
@@ -61,6 +61,16 @@ const moveTo = async (NIFTY: number) => {
 
 /** Time for what the account service has been told. */
 const answered = () => pause(1000);
+
+test('an MTM that is not known does not pass for 0', async () => {
+  const story = positionsStoryKey(page.cache.getQueryData(primaryBrokerKey)!.id);
+  const [row] = page.cache.getQueryData(story)!.data;
+  page.cache.setQueryData(story, { data: [{ ...row!, marketFeedId: 0 }] });
+  await vi.waitFor(() => {
+    act(() => page.tick());
+    expect(page.text()).toContain('MTM :–');
+  });
+});
 
 test('a level is saved where it makes sense, and kept for the next start', async () => {
   const user = userEvent.setup();

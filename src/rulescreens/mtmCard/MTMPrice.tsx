@@ -69,7 +69,7 @@ export const MTMPrice = () => {
 const MtmFigures = ({ isShown }: { isShown: boolean }) => {
   const cache = useQueryClient();
   const { primaryBroker } = useInstrumentStoreContext();
-  const mtm = useMtmData(primaryBroker.id).data?.data ?? 0;
+  const { data: mtm = 0, isUnknown } = useMtmData(primaryBroker.id).data ?? {};
   const margin = Number(getMargins(cache, primaryBroker).total);
   return (
     <>
@@ -80,13 +80,13 @@ const MtmFigures = ({ isShown }: { isShown: boolean }) => {
           gridRow: 'span 2',
           fontWeight: 'bold',
           ...(isShown
-            ? { fontSize: 22, lineHeight: 1, color: gainColour(mtm) }
+            ? { fontSize: 22, lineHeight: 1, color: isUnknown ? 'text.secondary' : gainColour(mtm) }
             : { color: 'text.secondary' }),
         }}
       >
-        {isShown ? indianCurrencyFormatter(mtm) : '(Hidden)'}
+        {isShown ? (isUnknown ? '–' : indianCurrencyFormatter(mtm)) : '(Hidden)'}
       </Typography>
-      {isShown && (
+      {isShown && !isUnknown && (
         <Typography sx={{ gridArea: '2 / 1', fontSize: 11, lineHeight: 1.1, color: gainColour(mtm) }}>
           ( {percentageOfMargin(mtm, margin)} )
         </Typography>

@@ -70,6 +70,7 @@ export const PositionMtm = () => {
   const { positionBroker, isMTMShow } = useInstrumentStoreContext();
   const { data: mtm } = useMtmData(positionBroker.id);
   if (!isMTMShow) return <Figure label="MTM :">(Hidden)</Figure>;
+  if (mtm?.isUnknown) return <Figure label="MTM :">–</Figure>;
   const amount = mtm?.data ?? 0;
   return (
     <Figure label="MTM :" gain={amount}>
