@@ -185,7 +185,8 @@ test('misses the price of a single option only 15 seconds after the opening', ()
   const pass = watch(shortWithoutPrice({ predefined_sl: 20 }), OPENING);
   const option = 'no price of NIFTY 11AUG2026 CE 24500';
   expect(pass(27).join()).not.toContain(option);
-  expect(pass(3).join()).toContain(option);
+  // Those of what has a price act.
+  expect(pass(3).join()).toMatch(new RegExp(`${option}, (?!stop losses cannot act)`));
 });
 
 test('tells of troubles that take turns', () => {

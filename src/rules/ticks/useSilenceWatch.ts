@@ -49,8 +49,11 @@ const mayBeDue = (cache: QueryClient, primary: BrokerAccount): boolean =>
     nameArmed(cache) !== '');
 
 /** What is wrong, what it costs and what to do. */
-const noticeOf = (cache: QueryClient, primary: BrokerAccount, trouble: string, advice = RELOAD): string =>
-  `${trouble}${mayBeDue(cache, primary) ? ', stop losses cannot act' : ''}. ${advice}`;
+const noticeOf = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  { what, idle = 'stop losses', advice = RELOAD }: Pick<Missing, 'what' | 'idle' | 'advice'>,
+): string => `${what}${mayBeDue(cache, primary) ? `, ${idle} cannot act` : ''}. ${advice}`;
 
 const isAnythingHeld = (cache: QueryClient): boolean =>
   mtmAccounts(cache.getQueryData(primaryBrokerKey), cache.getQueryData(brokerAccountsKey)?.data).some(
@@ -83,7 +86,7 @@ const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher 
     }
     const silence = performance.now() - silentSince;
     if (silence >= (present.moves === 0 ? START_MS : SILENCE_MS))
-      notice.show(noticeOf(cache, primary(), 'no prices'), accountLabel(primary()));
+      notice.show(noticeOf(cache, primary(), { what: 'no prices' }), accountLabel(primary()));
     if (silence < renewsAfter) return;
     renewsAfter += Math.min(renewsAfter, LONGEST_WAIT_MS);
     renewLines();
@@ -107,7 +110,7 @@ const watchWhatIsMissing = (
     if (!missing) lasted.clear();
     last = missing && { kind: missing.kind, at };
     if (!missing || (lasted.get(missing.kind) ?? 0) < START_MS) return notice.takeDown();
-    notice.show(noticeOf(cache, primary(), missing.what, missing.advice), missing.accounts);
+    notice.show(noticeOf(cache, primary(), missing), missing.accounts);
   };
   return { look, end: notice.takeDown };
 };

@@ -23,7 +23,9 @@ export interface Missing {
   kind: 'instrument files' | 'positions' | 'lot sizes' | 'prices';
   what: string;
   accounts: string;
-  /** What the trader can do, where it is not a reload. */
+  /** What cannot act, where it is not every stop loss. */
+  idle?: string;
+  /** What the trader can do, where it is not a reload alone. */
   advice?: string;
 }
 
@@ -74,17 +76,24 @@ const namesOf = (accounts: readonly BrokerAccount[]): string => accounts.map(acc
 const symbolsOf = (rows: readonly PositionsStoryRow[]): string =>
   rows.map(({ tradingSymbol }) => tradingSymbol).join(', ');
 
-/** Which price the levels of the primary's positions lack. */
+/** Some feeds send no price of what has yet to trade on a day, and no reload brings one. */
+const UNTRADED = {
+  idle: 'stop losses there and on the MTM',
+  advice: 'Press (Ctrl + R), or wait until it trades',
+};
+
+const withoutPrice = (cache: QueryClient, held: readonly PositionsStoryRow[]): PositionsStoryRow[] =>
+  // The MTM looks by the other id.
+  held.filter(({ instrumentId, marketFeedId }) =>
+    [instrumentId, marketFeedId].some((id) => !hasPrice(cache, id)),
+  );
+
+/** Which other price the levels of the primary's positions lack. */
 const lackingPrice = (
   cache: QueryClient,
   held: readonly PositionsStoryRow[],
   atmPremium: number,
 ): string | undefined => {
-  // The MTM looks by the other id.
-  const unpriced = held.filter(({ instrumentId, marketFeedId }) =>
-    [instrumentId, marketFeedId].some((id) => !hasPrice(cache, id)),
-  );
-  if (unpriced.length > 0) return `no price of ${symbolsOf(unpriced)}`;
   const atmValues = cache.getQueryData(atmValuesKey);
   const spotLevels = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
   const withoutFuture = held.filter(
@@ -121,6 +130,11 @@ export const whatIsMissing = (
       accounts: accountLabel(primary),
     };
   if (isOpening()) return undefined;
+  const untraded = withoutPrice(cache, held);
+  if (untraded.length > 0) {
+    const what = `no price of ${symbolsOf(untraded)}`;
+    return { kind: 'prices', what, accounts: accountLabel(primary), ...UNTRADED };
+  }
   const lack = lackingPrice(cache, held, atmPremium);
   if (lack) return { kind: 'prices', what: lack, accounts: accountLabel(primary) };
   const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
