@@ -116,6 +116,18 @@ test('levels act by prices of the day alone, and then at once', () => {
   expect(ordersAfter('09:30')).toBe(1);
 });
 
+test('no level acts on an option that has expired', () => {
+  cache.setQueryData(slTargetKey('sl', ID), { data: { value: 83 } });
+  itIs('2026-12-30T09:15:01');
+  tick(111);
+  tick(112);
+  lookAtLevels(openPage());
+  expect(buy).not.toHaveBeenCalled();
+  itIs('2026-12-29T09:15:01');
+  tick(113);
+  expect(buy).toHaveBeenCalledOnce();
+});
+
 test('a price check that the first trade of the day has passed needs no second one', () => {
   cache.setQueryData(priceCheckRuleKey(ID), { target: '120' } as PriceCheckRule);
   const isApplied = () => cache.getQueryData(priceCheckRuleKey(ID))?.isApplied === true;

@@ -3,6 +3,7 @@ import { feedIndexIds, feedVixId, type MarketTick, ohlcKey, readQuoteOfToday } f
 import { isMarketOpen } from '../../marketdata/page';
 import {
   BrokersAlias,
+  hasExpired,
   type InstrumentId,
   type PositionsStoryRow,
   perPage,
@@ -43,11 +44,7 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
     const row = positions.get(id);
     if (row) {
       // What has been closed leaves its levels behind at any time.
-      if ((isOpen && readQuoteOfToday(cache, id)) || row.netQuantity === 0)
-        followSafely(row, () => {
-          followPosition(row, price, page);
-          followPriceRules(row, price, page);
-        });
+      if ((isOpen && readQuoteOfToday(cache, id)) || row.netQuantity === 0) followRow(row, price, page);
       if (differenceLegs.has(id)) differenceTicks.push(id);
       hasPositionMoved = true;
     }
@@ -85,9 +82,12 @@ const byInstrument = (rows: readonly PositionsStoryRow[]): Map<InstrumentId, Pos
 };
 
 /** One position that cannot be followed must not leave the others without their stop losses. */
-export const followSafely = (row: PositionsStoryRow, follow: () => void): void => {
+export const followRow = (row: PositionsStoryRow, price: number, page: TickPage): void => {
+  // On the morning after its last day an option may still be listed as held.
+  if (row.netQuantity !== 0 && hasExpired(row.tradingSymbol)) return;
   try {
-    follow();
+    followPosition(row, price, page);
+    followPriceRules(row, price, page);
   } catch (failure) {
     console.error('Error in the rules of a position:', failure);
     logError('The rules of a position failed', { position: row.tradingSymbol, failure: String(failure) });

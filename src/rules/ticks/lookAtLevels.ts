@@ -2,9 +2,8 @@ import { readQuoteOfToday } from '../../marketdata';
 import { isMarketOpen, priceMoves } from '../../marketdata/page';
 import { now } from '../../model';
 import { storyOf } from '../engines/heldPositions';
-import { followPosition, type TickPage } from './followPositions';
-import { followSafely } from './followPrices';
-import { followPriceRules } from './priceRules';
+import type { TickPage } from './followPositions';
+import { followRow } from './followPrices';
 
 /** For longer than that the last prices need not be those of the market. */
 const FRESH_MS = 15_000;
@@ -26,10 +25,6 @@ export const lookAtLevels = (page: TickPage): void => {
   if (!arePricesFresh() || !isMarketOpen()) return;
   for (const row of storyOf(page.cache, page.primary.id) ?? []) {
     const price = readQuoteOfToday(page.cache, row.instrumentId);
-    if (!price || row.netQuantity === 0) continue;
-    followSafely(row, () => {
-      followPosition(row, price, page);
-      followPriceRules(row, price, page);
-    });
+    if (price && row.netQuantity !== 0) followRow(row, price, page);
   }
 };
