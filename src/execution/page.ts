@@ -29,8 +29,11 @@ export { useRefreshPrimaryBroker } from './accounts/refreshPrimaryBroker';
 export {
   accountsToLogIn,
   createMultipleBrokerCredentials,
+  isBeingLoggedIn,
+  isLoggedInByReload,
   isSessionUnsaved,
   logInAtStart,
+  refusedLoginOf,
 } from './accounts/sessions';
 export {
   useAddAllPositions,

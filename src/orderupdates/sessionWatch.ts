@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { accountsToLogIn, loadOrderBook } from '../execution/page';
+import { isBeingLoggedIn, isLoggedInByReload, loadOrderBook, refusedLoginOf } from '../execution/page';
 import { type ApiReply, isRefusal } from '../gateway';
 import { createStandingNotice, onLostLine } from '../marketdata/page';
 import { type BrokerAccount, streamAccountLabel, takesPart, within } from '../model';
@@ -13,9 +13,13 @@ const LOOK_SOON_MS = 5000;
 const PATIENCE_MS = 10_000;
 
 const endedText = (account: BrokerAccount): string => {
-  // A reload logs nobody in whose broker asks for the user.
-  const reload = accountsToLogIn([account]).length > 0 ? ' or press (Ctrl + R)' : '';
-  return `the broker has ended the session, stop losses cannot act. Regenerate token${reload}`;
+  const refusal = refusedLoginOf(account);
+  const deed = refusal ? `refused the login (${refusal})` : 'ended the session';
+  const reload = isLoggedInByReload(account) ? ' or press (Ctrl + R)' : '';
+  const advice = isBeingLoggedIn(account)
+    ? 'The next one is being opened, please wait'
+    : `Regenerate token${reload}`;
+  return `the broker has ${deed}, stop losses cannot act. ${advice}`;
 };
 
 /** Whether the broker refuses the account; nothing when he has not answered. */
@@ -54,7 +58,8 @@ const watchSession = (account: BrokerAccount): (() => void) => {
     if (refusals === 0) notice.takeDown();
     // A single one may mean that too much was asked in that second.
     if (refusals > 1) notice.show(endedText(account), streamAccountLabel(account));
-    lookIn(refusals === 1 || (refusals > 1 && hasAnswered) ? LOOK_SOON_MS : LOOK_EVERY_MS);
+    const mayChangeSoon = hasAnswered || isBeingLoggedIn(account);
+    lookIn(refusals === 1 || (refusals > 1 && mayChangeSoon) ? LOOK_SOON_MS : LOOK_EVERY_MS);
   };
   const lookIn = (milliseconds: number) => {
     clearTimeout(timer);

@@ -10,7 +10,13 @@ import {
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
 import { createBroker } from './brokerAccounts';
-import { createMultipleBrokerCredentials, isSessionUnsaved } from './sessions';
+import {
+  createMultipleBrokerCredentials,
+  isBeingLoggedIn,
+  isLoggedInByReload,
+  isSessionUnsaved,
+  refusedLoginOf,
+} from './sessions';
 
 const account = (id: number): BrokerAccount => ({ id, brokerName: 'xts', brokerServer: `server ${id}` });
 
@@ -132,4 +138,18 @@ it('saves no late session over the one that the trader has opened by hand meanwh
   answerLate(session);
   await restored;
   expect(invoke).not.toHaveBeenCalledWith('createMultipleUserBroker', expect.anything());
+});
+
+it('offers no reload that would only repeat a login: while it goes on, and once it is refused', async () => {
+  const kept = { ...account(40), copyTradeStatus: 1, token: { interactive_token: 'kept' } };
+  invoke.mockResolvedValue({ isError: true, message: 'Wrong MPIN' });
+  const login = createMultipleBrokerCredentials([kept]);
+  expect(isBeingLoggedIn(kept)).toBe(true);
+  await login;
+  expect([isBeingLoggedIn(kept), isLoggedInByReload(kept), refusedLoginOf(kept)]).toEqual([
+    false,
+    false,
+    'Wrong MPIN',
+  ]);
+  expect(isLoggedInByReload({ ...kept, token: { interactive_token: 'opened by hand' } })).toBe(true);
 });

@@ -13,6 +13,17 @@ const isLoggedInByUser = ({ brokerServer }: BrokerAccount): boolean =>
 export const accountsToLogIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] =>
   accounts.filter((account) => takesPart(account) && !isLoggedInByUser(account));
 
+/** By account and the session that it has kept, why its broker has refused a new one. */
+const refusals = new Map<string, string>();
+const keptSession = ({ id, token }: BrokerAccount) => `${id} ${token?.interactive_token}`;
+
+/** Empty where no login has been refused since the account got the session that it has. */
+export const refusedLoginOf = (account: BrokerAccount): string => refusals.get(keptSession(account)) ?? '';
+
+/** Not where the broker asks for the user, nor after a refusal: a wrong password that is sent again and again locks an account. */
+export const isLoggedInByReload = (account: BrokerAccount): boolean =>
+  accountsToLogIn([account]).length > 0 && !refusedLoginOf(account);
+
 interface FailedLogin {
   /** Server of the account. */
   broker: string;
@@ -35,6 +46,11 @@ export const isSessionUnsaved = ({ id }: BrokerAccount): boolean => unsavedSessi
 export const dropUnsavedSession = ({ id }: Partial<BrokerAccount>): void => {
   if (id) unsavedSessions.delete(id);
 };
+
+const underWay = new Set<number>();
+
+/** Its new session is on its way. A reload would begin the login anew. */
+export const isBeingLoggedIn = ({ id }: BrokerAccount): boolean => underWay.has(id);
 
 const FAMILY_PATIENCE_MS = 3000;
 
@@ -60,9 +76,19 @@ export const logInAtStart = async (all: readonly BrokerAccount[]): Promise<Resto
  * saves and does not log in again. Never rejects. What has been changed of an account during its login is saved
  * as `presentOf` answers it.
  */
-export const createMultipleBrokerCredentials = async (
+export const createMultipleBrokerCredentials = (
   accounts: readonly BrokerAccount[],
   presentOf = (account: BrokerAccount) => account,
+): Promise<RestoredSessions> => {
+  for (const { id } of accounts) underWay.add(id);
+  return logInAndSave(accounts, presentOf).finally(() => {
+    for (const { id } of accounts) underWay.delete(id);
+  });
+};
+
+const logInAndSave = async (
+  accounts: readonly BrokerAccount[],
+  presentOf: (account: BrokerAccount) => BrokerAccount,
 ): Promise<RestoredSessions> => {
   const logins: AccountLogin[] = [];
   const failed: FailedLogin[] = [];
@@ -86,9 +112,17 @@ const openSession = (account: BrokerAccount): Promise<LoginResult | LoginError> 
   if (unsaved) return unsaved;
   const opening = logIn(account);
   unsavedSessions.set(account.id, opening);
-  void opening.then((login) => 'isError' in login && unsavedSessions.delete(account.id));
+  void opening.then((login) => {
+    if (!('isError' in login)) return;
+    unsavedSessions.delete(account.id);
+    if (isFinal(login)) refusals.set(keptSession(account), login.message);
+  });
   return opening;
 };
+
+/** A broker who is away, or asked too often, may take the same login later. */
+const isFinal = ({ isUnanswered, error }: LoginError): boolean =>
+  !isUnanswered && (isRefusal(error) || !catchErrors(error).statusCode);
 
 const logIn = async (account: BrokerAccount): Promise<LoginResult | LoginError> => {
   const ask = () => askBroker('fetchInteractiveLogin', { ...account, is_preload: true }).catch(failedLogin);

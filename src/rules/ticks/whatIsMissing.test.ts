@@ -15,7 +15,12 @@ const account = (id: number, brokerServer: string, more = {}) =>
 
 it.each([
   { who: 'Zerodha', accounts: [account(1, 'Zerodha')], advice: 'Regenerate token' },
-  { who: 'Zerodha and Kotak', accounts: [account(1, 'Zerodha'), account(2, 'Kotak')] },
+  {
+    who: 'Zerodha and Kotak',
+    accounts: [account(1, 'Zerodha'), account(2, 'Kotak')],
+    advice: 'Regenerate token',
+  },
+  { who: 'Kotak', accounts: [account(2, 'Kotak')] },
   { who: 'the paper account', accounts: [account(-1, 'Zerodha', { isPaperTrade: true })] },
 ])('offers no reload for unread positions where it opens no session: $who', ({ accounts, advice }) => {
   const cache = new QueryClient();

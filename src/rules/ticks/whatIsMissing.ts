@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
-import { accountsToLogIn } from '../../execution/page';
+import { isBeingLoggedIn, isLoggedInByReload } from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
 import {
@@ -46,9 +46,12 @@ const isListMissing = ({ brokerName }: BrokerAccount): boolean => {
   return lists !== undefined && instrumentsOf(lists, brokerName).isEmpty;
 };
 
-/** A reload logs nobody in whose broker asks for the user. */
-const isHelpedByReload = (account: BrokerAccount): boolean =>
-  Boolean(account.isPaperTrade) || accountsToLogIn([account]).length > 0;
+/** What helps all of them; nothing where a reload does. */
+const adviceFor = (unread: readonly BrokerAccount[]): string | undefined => {
+  if (unread.every(isBeingLoggedIn)) return 'The login is still under way, please wait';
+  const isHelped = unread.every((account) => account.isPaperTrade || isLoggedInByReload(account));
+  return isHelped ? undefined : 'Regenerate token';
+};
 
 /** Those that take part, and of whose positions nothing is known yet. */
 export const unreadAccounts = (cache: QueryClient, primary: BrokerAccount): BrokerAccount[] =>
@@ -117,8 +120,7 @@ export const whatIsMissing = (
   if (unread.length > 0) {
     const accounts = namesOf(unread);
     if (!loadedInstruments()) return { ...stillLoading, accounts };
-    const advice = unread.some(isHelpedByReload) ? undefined : 'Regenerate token';
-    return { kind: 'positions', what: 'the positions cannot be read', accounts, advice };
+    return { kind: 'positions', what: 'the positions cannot be read', accounts, advice: adviceFor(unread) };
   }
   if (!isMarketOpen()) return undefined;
   const held = heldBy(cache, primary);
