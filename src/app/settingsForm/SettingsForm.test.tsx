@@ -2,6 +2,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { type ReactNode, useState } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { mtmKey } from '../../execution';
 import {
@@ -39,6 +40,15 @@ const answer = (change: (payload: UserSettings) => UserSettings) => (call: objec
   return { data: kept };
 };
 
+const Drawer = ({ children }: { children: ReactNode }) => {
+  const [isOpen, setIsOpen] = useState(true);
+  return (
+    <>
+      <button type="button" aria-label="Close drawer" onClick={() => setIsOpen(false)} />
+      {isOpen && children}
+    </>
+  );
+};
 const Mode = () => <output>{useThemeContext().themeMode}</output>;
 
 const open = (settings: UserSettings, brokerName: BrokersAlias = 'xts') => {
@@ -50,10 +60,12 @@ const open = (settings: UserSettings, brokerName: BrokersAlias = 'xts') => {
       <ThemeProviderWithContext>
         <InstrumentStoreProvider>
           <NoticeProvider>
-            <SettingStoreProvider>
-              <SettingsForm />
-              <Mode />
-            </SettingStoreProvider>
+            <Drawer>
+              <SettingStoreProvider>
+                <SettingsForm />
+                <Mode />
+              </SettingStoreProvider>
+            </Drawer>
           </NoticeProvider>
         </InstrumentStoreProvider>
       </ThemeProviderWithContext>
@@ -278,6 +290,22 @@ describe('a save', () => {
     expect(field('Lot Multiplier').value).toBe('6');
     expect(cache.getQueryData(userSettingsKey)).toEqual({ lot_multiplier: 4 });
   });
+});
+
+it.each([
+  { what: 'typed', act: () => type('Order Retry', '6'), notices: 1 },
+  { what: 'saved', act: () => type('Order Retry', '6').then(save), notices: 0 },
+  { what: 'put back', act: () => type('Order Retry', '6').then(() => type('Order Retry', '3')), notices: 0 },
+  {
+    what: 'switched on and off',
+    act: () => press('Default Hedge', 'switch').then(() => press('Default Hedge', 'switch')),
+    notices: 0,
+  },
+])('a form that closes with what was $what tells $notices times that it is not saved', async (change) => {
+  open({ retryOrder: 3 });
+  await change.act();
+  await press('Close drawer');
+  expect(screen.queryAllByText('Your changes to the settings are not saved')).toHaveLength(change.notices);
 });
 
 describe('a reset', () => {

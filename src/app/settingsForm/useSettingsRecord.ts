@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { setting } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { userSettingsKey } from '../../model/user/keys';
@@ -49,6 +49,15 @@ export const useSettingsRecord = () => {
   useWhenChanged([settings, dataUpdatedAt], () => {
     if (settings) load(settings);
   });
+
+  const tellOfUnsaved = useEffectEvent(() => {
+    // What was put back may be a text in place of the number, or a 0 in place of nothing.
+    const shown = (record: UserSettings, key: string) => String(record[key as keyof UserSettings] || '');
+    const isEdited = Object.keys(formData).some((key) => shown(formData, key) !== shown(loaded.current, key));
+    if (!isEdited || isSaving) return;
+    enqueueSnackbar('Your changes to the settings are not saved', { variant: 'warning' });
+  });
+  useEffect(() => () => tellOfUnsaved(), []);
 
   const handleSaveSettings = async () => {
     if (Object.values(errors).some(Boolean)) {
