@@ -2,6 +2,9 @@ import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
+// As in the program.
+process.env.TZ = 'Asia/Kolkata';
+
 /**
  * Where no earlier run has left its times, the largest files would come first. Those that play whole days are short and
  * take minutes: begun last, one of them would keep everybody waiting.

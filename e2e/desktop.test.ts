@@ -40,7 +40,9 @@ describe('the running program', () => {
   let desktop: Desktop;
   let page: Page;
   beforeAll(async () => {
+    vi.stubEnv('TZ', 'America/New_York');
     desktop = await openDesktop();
+    vi.unstubAllEnvs();
     page = desktop.mainPage;
     await page.waitForSelector('form');
     await isUncovered(page);
@@ -73,6 +75,18 @@ describe('the running program', () => {
       ]);
     await expect.poll(times).toEqual([time, time]);
     desktop.sandbox.clock.run();
+  });
+
+  it("goes by India's time wherever the computer stands", async () => {
+    const zones = await page.evaluate(async () => {
+      const program = 'postMessage(new Date().getTimezoneOffset())';
+      const worker = new Worker(URL.createObjectURL(new Blob([program])));
+      const inWorker = await new Promise((settle) =>
+        worker.addEventListener('message', settle, { once: true }),
+      );
+      return [new Date().getTimezoneOffset(), (inWorker as MessageEvent).data];
+    });
+    expect(zones).toEqual([-330, -330]);
   });
 
   it('takes the loading overlay off a window that has its data', async () => {

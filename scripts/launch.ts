@@ -87,6 +87,8 @@ const startSandbox = async (hasScreen: boolean): Promise<Surroundings> => {
   const values = [join(programFolder, 'dist/sandbox.js'), JSON.stringify(options)];
   const sandbox = spawn(process.execPath, values, {
     stdio: ['pipe', 'pipe', 'inherit'],
+    // Its market opens by the same time of day as the pages: the program's, or that of a plain browser.
+    env: hasScreen ? { ...process.env, TZ: 'Asia/Kolkata' } : process.env,
     // Ctrl-C must not end the market before the program.
     detached: true,
   });

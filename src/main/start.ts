@@ -25,6 +25,8 @@ const start = async (options: ProgramStart) => {
   let quit = (): void => process.exit();
   for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, () => quit());
 
+  // Stop losses, rules and timed orders go by the time of day: here by India's, wherever the computer stands.
+  process.env.TZ = 'Asia/Kolkata';
   applyDeploymentSettings(settings);
   followClock(clock);
   const pageServer = await startPageServer({ programFolder, settings, clock });

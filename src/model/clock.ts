@@ -27,6 +27,11 @@ export const followClock = (other?: ClockReading): void => {
   scope.pavonaClock = other;
 };
 
+const INDIA = -330;
+
+/** Whether this computer shows another time of day than India's. A test market opens by what it shows, wherever it stands. */
+export const isAtForeignTime = (): boolean => !scope.pavonaClock && new Date().getTimezoneOffset() !== INDIA;
+
 const DAY_MS = 86_400_000;
 /** Every message of a broker asks for the day several times, and writing a date takes long. */
 let last = { day: Number.NaN, name: '' };

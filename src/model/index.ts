@@ -17,7 +17,7 @@ export { cacheKey } from './cache/cacheKey';
 export { noop } from './cache/noop';
 export { perPage } from './cache/perPage';
 export { chunkArray, MAX_CHUNK_SIZE } from './chunkArray';
-export { followClock, now, utcDay } from './clock';
+export { followClock, isAtForeignTime, now, utcDay } from './clock';
 export { applyDeploymentSettings, type DeploymentSettings, deployment } from './deployment';
 export {
   formatIndianCurrency,

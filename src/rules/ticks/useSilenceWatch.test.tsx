@@ -200,3 +200,16 @@ test('tells of troubles that take turns', () => {
   });
   expect(turns).toEqual([false, false, true, true, true]);
 });
+
+test.each([
+  { place: 'Dubai', offset: -240, isTold: true },
+  { place: 'India', offset: -330, isTold: false },
+])('a notice stands where the computer shows the time of $place: $isTold', ({ offset, isTold }) => {
+  const cache = new QueryClient();
+  cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
+  const zone = vi.spyOn(Date.prototype, 'getTimezoneOffset').mockReturnValue(offset);
+  onTestFinished(() => zone.mockRestore());
+  const toldAfter = watch(cache, NOON);
+  followClock();
+  expect(toldAfter(1).some((text) => text.includes("India's time"))).toBe(isTold);
+});

@@ -13,6 +13,7 @@ import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
+  isAtForeignTime,
   now,
   pause,
   primaryBrokerKey,
@@ -115,6 +116,18 @@ const watchWhatIsMissing = (
   return { look, end: notice.takeDown };
 };
 
+/** Only a plain browser shows the computer's time. It may be set right while the page is open. */
+const watchTimeZone = (_: QueryClient, primary: () => BrokerAccount): Watcher => {
+  const notice = createStandingNotice();
+  const look = () => {
+    if (!isAtForeignTime()) return notice.takeDown();
+    const trouble =
+      "this computer does not show India's time, stop losses and timed orders miss a part of the day";
+    notice.show(`${trouble}. Set its time zone to India's`, accountLabel(primary()));
+  };
+  return { look, end: notice.takeDown };
+};
+
 /**
  * Before the market opens a broker may not list yet what was carried in, and the price feed has the day before; nobody would
  * tell of it later. The machine may sleep through the opening, and a page be left open for days.
@@ -169,7 +182,7 @@ export const useSilenceWatch = (primary: BrokerAccount, atmPremium: () => number
   const primaryNow = useEffectEvent(() => primary);
   const atmPremiumNow = useEffectEvent(atmPremium);
   useEffect(() => {
-    const watchers = [watchPrices, watchWhatIsMissing, watchOpening].map((watch) =>
+    const watchers = [watchPrices, watchWhatIsMissing, watchTimeZone, watchOpening].map((watch) =>
       watch(
         cache,
         () => primaryNow(),

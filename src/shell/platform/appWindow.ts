@@ -224,6 +224,8 @@ export class EngineWindow implements AppWindow {
       this.#crashed.call();
     });
     session.tell('Inspector.enable');
+    // As in the main process. On Windows the engine does not take its time zone from there.
+    session.tell('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Kolkata' });
     session.tell('Page.enable');
     // Without it the binding ends with the document.
     session.tell('Runtime.enable');

@@ -27,6 +27,11 @@ describe.runIf(process.platform === 'linux')("the system's opener", () => {
 
   it('may stay as the browser that it has opened', () => openWith('exec sleep 4'));
 
+  it("takes no time zone of the program's along to that browser", () => {
+    vi.stubEnv('TZ', 'Asia/Kolkata');
+    return openWith('test -z "$TZ"');
+  });
+
   it('fails aloud', async () => {
     // On a busy machine even a failure may take longer than an opener is given.
     vi.mocked(wait).mockReturnValueOnce(new Promise(() => {}));

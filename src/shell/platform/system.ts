@@ -12,6 +12,8 @@ export const openExternal = async (address: string): Promise<void> => {
   const [program, ...options] = OPENERS[process.platform] ?? ['xdg-open'];
   // Some systems' openers turn into the browser: it must neither hold up the answer nor end with this program.
   const opener = spawn(program!, [...options, href], {
+    // The browser is the user's own, and goes by his computer's time.
+    env: { ...process.env, TZ: undefined },
     stdio: 'ignore',
     detached: process.platform !== 'win32',
     windowsHide: true,
