@@ -20,6 +20,8 @@ export const keptPaperOpen = ledgerPart<LeftOpen[]>('paperOpen');
 /** With the positions that were open: those that are closed by now may leave more of them. */
 export const keptOrphans = ledgerPart<{
   orphans: Orphans[];
+  /** By account and order. An earlier version has not kept it. */
+  heldBeside?: [string, number][];
   held: ByAccount<{ tradingSymbol: TradingSymbol; netQuantity: number }[]>;
 }>('orphans');
 /** What only a family account was named as holding. */

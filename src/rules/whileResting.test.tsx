@@ -435,6 +435,20 @@ playMoments({
     },
     leaves: [{ [CE]: 3 }, {}],
   },
+  'also where the page was loaded anew in between': {
+    happens: async (play) => {
+      placeTarget(play);
+      await pass(4000);
+      await fillLot(play);
+      await pass(15_000);
+      await play.reload();
+      play.act((page) => page.exit(symbolOf(CE), 3 * LOT));
+      await pass(6000);
+      play.moveTo(24_440);
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: 3 }, {}],
+  },
   'nor that of his stop order, at a broker who does not tell that it was one': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     happens: async (play) => {

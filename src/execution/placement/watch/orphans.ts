@@ -269,8 +269,10 @@ export const goOnWithOrphans = (cache: QueryClient, accounts: readonly BrokerAcc
     rows.map(({ tradingSymbol, netQuantity }) => ({ tradingSymbol, netQuantity }));
   const last = openLedger(cache, keptOrphans, () => ({
     orphans: [...orphansOn(cache).keys()],
+    heldBeside: [...heldBesideOn(cache)],
     held: [...lastHeld(cache)].map(([id, rows]) => [id, heldOf(rows)] as const),
   }));
+  for (const [key, units] of last?.heldBeside ?? []) heldBesideOn(cache).set(key, units);
   for (const account of accounts) {
     const [, held] = last?.held.find(([id]) => id === account.id) ?? [];
     const isFirst = !lastHeld(cache).has(account.id);
