@@ -169,4 +169,15 @@ playMoments({
       play.act((page) => page.exitAll());
     },
   },
+  'the family follows what he sells anew at his broker once he has closed it there': {
+    isCarried: true,
+    settings: { isNetWise: 0 },
+    happens: async (play) => {
+      for (const units of [HELD * LOT, -HELD * LOT]) {
+        play.trade(PRIMARY, CE, units);
+        await pass(6000);
+      }
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
 });

@@ -10,6 +10,7 @@ import { readOrders, readRows } from '../duties/changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { asItIsNow, memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
+import { hiddenUnits } from '../positions/hiddenPositions';
 import { readAfresh } from '../readAfresh';
 import { CarriedIn, tradedIn } from './carriedIn';
 import { HeardPositions } from './heardPositions';
@@ -348,7 +349,10 @@ export class CachedBooks {
       order.side === 'BUY' ? ['BUY', 'SELL', -held.netQuantity] : ['SELL', 'BUY', held.netQuantity];
     const closed = holdsOf(Math.max(units - unheard, 0) + others[side].owed, side);
     const opened = Math.max(holdsOf(others[opposite].owed, opposite), 0);
-    return Math.max(left + closed - opened + others[opposite].early - others[side].early, 0);
+    // What has closed a position that the filter hides is none itself.
+    const hidden = hiddenUnits(this.cache, this.account).get(order.tradingSymbol) ?? 0;
+    const unseen = Math.min(0, side === 'BUY' ? -hidden : hidden);
+    return Math.max(left + unseen + closed - opened + others[opposite].early - others[side].early, 0);
   }
 
   /** What the other orders of the option have filled, as far as it is known, and the early copies beyond that. */
