@@ -402,6 +402,30 @@ playMoments({
       await pass(5000);
     },
   },
+  'nor does the target of the program, where the price passes both at once': {
+    happens: async (play) => {
+      placeTarget(play);
+      setLevel(play, { level: 'target', option: CE, part: 1 });
+      await pass(4000);
+      play.moveTo(24_440);
+      await pass(5000);
+    },
+  },
+  'where an exit of a part withdraws his own target for all, he is told': {
+    happens: async (play) => {
+      placeTarget(play);
+      await pass(4000);
+      const end = play.rest(PRIMARY);
+      play.moveTo(24_440);
+      await pass(1000);
+      const hasSaid = play.listen();
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(1000);
+      end();
+      expect(hasSaid(CE, `${(HELD - 1) * LOT} stay open`)).toBe(true);
+    },
+    leaves: [{ [CE]: 1 - HELD }, { [CE]: 1 - HELD }],
+  },
   'two of his targets fill in the same moment, and the family closes no more than the primary': {
     happens: async (play) => {
       for (const lots of [1, 1]) placeTarget(play, PRIMARY, lots);

@@ -3,21 +3,33 @@ import { takesPart } from '../../model';
 import { logInfo } from '../../shell/logging/page';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { copiedSymbol, isPricedByTrader, isStopLoss } from '../ticket';
-import { decideOrders, type OrderDecision, type OrderSlice, type Remark } from './decide/decideOrders';
+import {
+  contractQuoteOf,
+  decideOrders,
+  type OrderDecision,
+  type OrderSlice,
+  type Remark,
+} from './decide/decideOrders';
 import { type OrderSnapshot, takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
-import { figuresOf, type LeftOpen } from './underway/exitedOption';
+import type { LeftOpen } from './underway/exitedOption';
 import { noteDebts, noteOwedAgain } from './underway/noteDebts';
 import { countReachedOrders, countTriggeredStops } from './underway/triggeredStops';
 import { stopNaming } from './watch/watchExit';
 
-/** No exit waits for a stop order, but for one whose price has been passed: that may have closed the position already. */
-const countStops = (ticket: OrderTicket, { primary, isPaperMode }: OrderSnapshot): void => {
+/**
+ * No exit waits for a stop order, but for one whose price has been passed: that may have closed the position already. So may his
+ * own limit order at the price of a target.
+ */
+const countStops = (ticket: OrderTicket, market: OrderSnapshot): void => {
   const { queryClient: cache, tradingSymbol, orderSide: side, isExit } = ticket;
-  if (isExit && primary && !isPaperMode && !isPricedByTrader(ticket))
-    countTriggeredStops({ cache, accountId: primary.id, tradingSymbol, side });
+  const { primary, isPaperMode } = market;
+  if (!isExit || !primary || isPaperMode || isPricedByTrader(ticket)) return;
+  const option = { cache, accountId: primary.id, tradingSymbol, side };
+  countTriggeredStops(option);
+  countReachedOrders(option, contractQuoteOf(ticket, market));
 };
 
 /**
@@ -31,8 +43,7 @@ const countHisOrders = (ticket: OrderTicket, market: OrderSnapshot): void => {
     const option = { cache, accountId: account.id, tradingSymbol, side };
     // At another strike the primary's price says nothing.
     const isSame = copiedSymbol(ticket, account, market) === tradingSymbol;
-    if (isSame && account.id !== market.primary?.id && figuresOf(cache, option).held > 0)
-      countReachedOrders(option, tradedAt);
+    if (isSame && account.id !== market.primary?.id) countReachedOrders(option, tradedAt);
   }
 };
 

@@ -429,13 +429,18 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
   return { slices, toWatch, owed, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };
 
+/** The last price of a ticket's option; 0 where the feed knows it by another id. */
+export const contractQuoteOf = (
+  { instrumentID, instrumentBroker }: OrderTicket,
+  { feedBroker, quote }: OrderSnapshot,
+): number => (shareIds(instrumentBroker ?? feedBroker, feedBroker) ? quote(instrumentID) : 0);
+
 /** What an order starts from, priced by this moment. */
 export const requestOf = (
   ticket: OrderTicket,
   market: OrderSnapshot,
 ): Pick<OrderDecision, 'request' | 'contractQuote'> => {
-  const isFeedId = shareIds(ticket.instrumentBroker ?? market.feedBroker, market.feedBroker);
-  const contractQuote = isFeedId ? market.quote(ticket.instrumentID) : 0;
+  const contractQuote = contractQuoteOf(ticket, market);
   const { underlying, lotSize } = sizesOf(ticket, market);
   const request = {
     ...defaultOrderParams,

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
 import { isStopPassed } from '../../ticket';
 import { type ListedOrder, orderBookOf, readPositionsAnew } from './accountOrders';
-import { type ExitedOption, exitsOf } from './exitedOption';
+import { type ExitedOption, exitsOf, figuresOf } from './exitedOption';
 import type { SideOrders } from './sideOrders';
 import type { OpenOrder } from './trackedOrder';
 
@@ -94,6 +94,8 @@ const isReached = ({ side, isStop, stopPrice = 0, limitPrice = 0 }: ListedOrder,
 /** Counts in the same way whatever the trader has placed himself, also his limit orders, once the market has traded at that price. */
 export const countReachedOrders = (option: Option, price: number): void => {
   const { cache, accountId, tradingSymbol, side } = option;
+  // Where there is nothing to close he is to open something.
+  if (price <= 0 || figuresOf(cache, option).held <= 0) return;
   const isMeant = (order: ListedOrder) =>
     order.tradingSymbol === tradingSymbol && order.side === side && !order.isOwn && isReached(order, price);
   for (const order of orderBookOf(cache, accountId)?.waiting()?.filter(isMeant) ?? []) count(option, order);

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { pause, within } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
 import { LATE_POSITIONS_MS } from '../../latePositions';
@@ -15,6 +16,7 @@ import {
   type Side,
   sideOrdersOf,
 } from '../underway/accountOrders';
+import { figuresOf } from '../underway/exitedOption';
 import type { SideOrders } from '../underway/sideOrders';
 
 const LOOK_AGAIN_MS = 500;
@@ -211,8 +213,29 @@ export const withdrawResting = (
   return withdrawal.isDone;
 };
 
+/** Nobody places the trader's own again for what an exit of a part leaves. */
+const nameWithdrawn = (
+  cache: QueryClient,
+  { account }: Option,
+  exits: SideOrders,
+  ids: readonly string[],
+): void => {
+  const book = orderBookOf(cache, account.id);
+  const mayFill = ({ id }: ListedOrder) => book?.waiting()?.some((order) => order.id === id);
+  const his = book
+    ?.ofToday()
+    .find((order) => ids.includes(order.id) && !order.isOwn && order.unfilled > 0 && !mayFill(order));
+  const left = his ? figuresOf(cache, { ...his, accountId: account.id }).held - exits.inFlight() : 0;
+  if (!his || left <= 0) return;
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : your own ${his.side} order of ${his.tradingSymbol} was withdrawn for an exit. ${left} stay open without it.`;
+  enqueueSnackbar(notice, { variant: 'warning', brokerId });
+};
+
 /** What a stop order has filled is heard within a second, as a rule, and no exit waits longer for one. */
 export const awaitStops = async (cache: QueryClient, option: Option, exits: SideOrders): Promise<void> => {
+  const { ids } = exits.restingStops;
   await within(STOPS_PATIENCE_MS, withdrawResting(cache, option, exits, 'stops')).catch(() => {});
   exits.forgetResting(exits.restingStops.ids);
+  nameWithdrawn(cache, option, exits, ids);
 };
