@@ -56,7 +56,7 @@ export const ChainPopover = ({ kind, cell, mode, setMode, anchor }: ChainPopover
   const { indexContractExpirations, instrumentName, instrumentExpiry } = useInstrumentStoreContext();
   const { orderQuantity } = useOrderStoreContext();
   const { instrumentId } = useChainOption(cell.type, cell.price);
-  const { buy, sell } = useSingleLegOrders(`${kind} Row Popover`);
+  const { buy, sell, closes } = useSingleLegOrders(`${kind} Row Popover`);
   const isAllowed = useQuantityLimit();
   /** Null until the user types: then the quantity of the settings bar counts. */
   const [typed, setTyped] = useState<string | null>(null);
@@ -64,7 +64,13 @@ export const ChainPopover = ({ kind, cell, mode, setMode, anchor }: ChainPopover
   const details = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry);
   const lotSize = details.LotSize || 1;
 
+  /** The trader's largest quantity holds back no exit. */
+  const isWithin = (quantity: number, pause?: number) =>
+    closes[mode](cell.price, cell.type, quantity) || isAllowed(quantity, pause);
+
   const submitChainPopoverOrder = (quantity: number) => {
+    // It may have been typed to close, and another key pressed since.
+    if (typed !== null && !isWithin(quantity, 0)) return;
     const place = mode === 'buy' ? buy : sell;
     place(cell.price, cell.type, findNearestMultiple(cache, quantity, lotSize));
   };
@@ -79,7 +85,7 @@ export const ChainPopover = ({ kind, cell, mode, setMode, anchor }: ChainPopover
       lotSize={lotSize}
       onEdit={(text) => {
         const quantity = Number(text) || 0;
-        if (isAllowed(quantity)) setTyped(String(quantity));
+        if (isWithin(quantity)) setTyped(String(quantity));
       }}
       onModeKey={(next, key) => {
         setMode(next);

@@ -4,6 +4,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { quoteKey } from '../../marketdata';
 import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '../../model';
+import { positionOf } from '../../rules/testing/positions';
+import { ChainPopover } from './ChainPopover';
 import { StraddleTable } from './StraddleTable';
 import { StrangleTable } from './StrangleTable';
 
@@ -49,6 +51,23 @@ it('a strike shows its prices as they came, their sum, and what the shown accoun
   expect(textOf(rows()[2])).toEqual(['B101.5S', '502450012.3K', 'S-B', '101.50', 'SB']);
   expect(textOf(rows()[1])[3]).toBe('0.00');
   expect(rows()[2]?.getAttribute('aria-current')).toBe('true');
+});
+
+it('takes all that closes a position, also where that is more than "Max Quantity"', async () => {
+  const cell = { type: 'CE', price: 24_500 } as const;
+  const popover = (
+    <ChainPopover kind="Straddle" mode="buy" setMode={vi.fn()} anchor={() => document.body} {...{ cell }} />
+  );
+  const accounts = [{ id: 1, role: 'primary', brokerName: 'xts' }] as BrokerAccount[];
+  const { cache, stores } = await openPage(popover, { accounts, settings: { max_quantity: 1000 } });
+  act(() => {
+    stores.instruments.setInstrumentName('NIFTY');
+    stores.instruments.setInstrumentExpiry('2026-08-18T14:30:00');
+    cache.setQueryData(positionsStoryKey(1), { data: [positionOf('NIFTY 18AUG2026 CE 24500', -1300)] });
+  });
+  const field = screen.getByRole<HTMLInputElement>('spinbutton');
+  for (const value of ['130', '1300', '1365']) fireEvent.change(field, { target: { value } });
+  expect(field.value).toBe('1300');
 });
 
 it('does not let the trader wait for prices that never come', async () => {

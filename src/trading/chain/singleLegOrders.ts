@@ -21,6 +21,12 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
   };
   const isExit = (side: 'BUY' | 'SELL', strike: number, type: OptionType, units: number) =>
     onlyCloses(cache, { side, tradingSymbol: optionSymbol({ underlying, expiry }, type, strike), units });
+  /** Whether such an order closes what is held, and opens nothing. */
+  const closes = {
+    buy: (strike: number, type: OptionType, quantity: number) => isExit('BUY', strike, type, quantity),
+    sell: (strike: number, type: OptionType, quantity: number) =>
+      !hedgeFlag && isExit('SELL', strike, type, quantity * multipliers.sell),
+  };
   const contextOf = (strikePrice: number, letters: string) => ({
     strikePrice,
     message: `User Action ${source} (${letters})`,
@@ -29,12 +35,13 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
     buy_multiplier: multipliers.buy,
   });
   return {
+    closes,
     buy: (strikePrice: number, type: OptionType, quantity: number) =>
       placeBuy({
         strikePrice,
         type,
         exitQty: quantity,
-        isExit: isExit('BUY', strikePrice, type, quantity),
+        isExit: closes.buy(strikePrice, type, quantity),
         logContext: contextOf(strikePrice, 'B'),
       }),
     /** The quantity is multiplied by the user's multiplier for sales. */
@@ -44,7 +51,7 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
         type,
         orderQuantity: quantity,
         isHedge: hedgeFlag,
-        isExit: !hedgeFlag && isExit('SELL', strikePrice, type, quantity * multipliers.sell),
+        isExit: closes.sell(strikePrice, type, quantity),
         isSellFirstCheck: true,
         multipliers,
         logContext: { ...contextOf(strikePrice, hedgeFlag ? 'S + B' : 'S'), isHedge: hedgeFlag },
