@@ -7,11 +7,15 @@ type SizeRow = <Row extends Position>(row: Row) => Row;
 
 /**
  * Takes off a position what exits are closing at this moment: a share of that would close it a second time. One that they
- * close in full stays as it is, and the placement core says so.
+ * close in full stays as it is, and the placement core says so. A size that is asked for twice is to be reached once: there
+ * what is being opened counts as well.
  */
-export const afterExits = (cache: QueryClient, accountId: number): SizeRow => {
-  const leavingOf = ({ tradingSymbol, netQuantity }: PositionsStoryRow) =>
-    quantityOnItsWay(cache, accountId, tradingSymbol, netQuantity < 0 ? 'BUY' : 'SELL');
+export const afterExits = (cache: QueryClient, accountId: number, withEntries = false): SizeRow => {
+  const leavingOf = ({ tradingSymbol, netQuantity }: PositionsStoryRow) => {
+    const onItsWay = (side: 'BUY' | 'SELL') => quantityOnItsWay(cache, accountId, tradingSymbol, side);
+    const [opening, closing] = netQuantity < 0 ? (['SELL', 'BUY'] as const) : (['BUY', 'SELL'] as const);
+    return onItsWay(closing) - (withEntries ? onItsWay(opening) : 0);
+  };
   const story = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
   const leaving = new Map(story.map((row) => [row.tradingSymbol, leavingOf(row)]));
   return (row) => {

@@ -285,7 +285,7 @@ export const matchPositions = async (match: Match): Promise<void> => {
     if (positions.length === 0) return void enqueueSnackbar('No positions to match', { variant: 'info' });
 
     const chosen = selectedPositions(positions, tradingSymbols);
-    const left = chosen.map(afterExits(cache, match.account.id));
+    const left = chosen.map(afterExits(cache, match.account.id, true));
     const orders = ordersToMatch(left, targetQty, lotsOf(cache));
     if (orders.length === 0) return;
     if ((await placeOrders(orders, match)) !== 'successful') return;

@@ -15,6 +15,7 @@ import {
 } from '../../model';
 import { getInstrumentData } from '../../model/page';
 import { logInfo } from '../../shell/logging/page';
+import { afterExits } from '../bulk/afterExits';
 import { addAll, exitAllPositions, matchPositions, runBatch } from '../bulk/bulkActions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import { orderBookKey, stopOrderPlacementKey } from '../keys';
@@ -198,9 +199,20 @@ describe('live orders', () => {
     await exitAllPositions(half);
     await exitAllPositions(half);
     await runBatch({ ...half, action: 'exit' });
-    await matchPositions({ ...half, targetQty: 65, filters: { instrumentFilters: {}, expiryFilters: {} } });
+    const filters = { instrumentFilters: {}, expiryFilters: {} };
+    await matchPositions({ ...half, targetQty: 65, filters });
     await addAll({ ...half, quantity: 1 });
+    // By then it has as much.
+    await matchPositions({ ...half, targetQty: 130, filters });
     expect(sent()).toEqual(['1:520', '1:260', '1:130', '1:65', '1:65']);
+  });
+
+  it('a position that is bought back and sold anew is matched by what it is to be', async () => {
+    const cache = cacheWith([primaryAccount()]);
+    const row = { tradingSymbol: CALL, netQuantity: -130, closedSellQuantity: 130 } as PositionsStoryRow;
+    cache.setQueryData(positionsStoryKey(1), { data: [row] });
+    for (const orderSide of ['BUY', 'SELL'] as const) await place(cache, { orderSide, orderQuantity: 130 });
+    expect(afterExits(cache, 1, true)(row).netQuantity).toBe(-130);
   });
 
   it('an exit leaves the family nothing for a sale that a limit has refused the primary', async () => {
