@@ -64,6 +64,14 @@ const buyTwice = async (play: Scene, by: 'key' | 'chain') => {
   }
 };
 
+/** In the option chain, in lots: below 0 he sells. */
+const click = async (play: Scene, orders: readonly number[], gap: number) => {
+  for (const lots of orders) {
+    play.act((page) => page[lots > 0 ? 'buy' : 'sell'](symbolOf(CE), Math.abs(lots) * LOT));
+    await pass(gap);
+  }
+};
+
 /** The index moves after the close, and before the opening. Then the market opens. */
 const moveWhileClosed = async (play: Scene) => {
   for (const time of ['2026-08-10T15:45', '2026-08-11T09:08']) {
@@ -484,12 +492,7 @@ playMoments({
   },
   'who sells in the option chain all that he has bought, and more at once, is short of that everywhere': {
     holds: [{ [CE]: HELD * LOT }],
-    happens: async (play) => {
-      for (const lots of [HELD, 2]) {
-        play.act((page) => page.sell(symbolOf(CE), lots * LOT));
-        await pass(150);
-      }
-    },
+    happens: (play) => click(play, [-HELD, -2], 150),
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
   'what is bought for the family alone closes nothing of what the primary holds': {
@@ -497,5 +500,18 @@ playMoments({
     holds: [{ [CE]: -HELD * LOT }, {}],
     happens: async (play) => play.act((page) => page.buy(symbolOf(CE), HELD * LOT)),
     leaves: [{ [CE]: -HELD }, { [CE]: HELD }],
+  },
+  'who closes a lot in the option chain, sells anew and closes all is flat where his fills are copied': {
+    accounts: [{ brokerName: 'xts', isDirectCopy: 1 }, { brokerName: 'Zerodha' }],
+    weather: 'sound',
+    happens: (play) => click(play, [1, -2, HELD + 1], 150),
+  },
+  'who sells lot by lot and buys all back turns no account round whose broker tells late of the sales': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1.5 }],
+    holds: [{}],
+    happens: async (play) => {
+      play.tellLate(FAMILY, 2500);
+      await click(play, [-1, -1, 2], 1000);
+    },
   },
 });

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 // A broker's list lacks a position for a while, or shows an older one in its place. His stop losses stay with the position for
 // which he has set them, and act on no other.
-import { vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import { now } from '../model';
 import { diceFor } from './testing/days/dice';
 import { prepareDays } from './testing/days/page';
@@ -153,6 +153,18 @@ playMoments({
       play.fail(PRIMARY, { kind: 'refuse', on: /GET .*positions/ });
       passLevel(play, 'stop loss');
       await pass(20_000);
+    },
+    leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
+  },
+  'what he buys back in the option chain does not wait for the list': {
+    ...listsOnlyHeld,
+    happens: async (play) => {
+      await pass(60_000);
+      lose(play, 40_000, (symbol) => symbol === symbolOf(CE));
+      await readPositions(play);
+      play.act((page) => page.buy(symbolOf(CE), HELD * LOT));
+      await pass(2000);
+      expect(play.holdings()[PRIMARY]).toEqual({ [NEXT]: -2 * LOT });
     },
     leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
   },

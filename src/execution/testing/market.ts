@@ -94,6 +94,7 @@ export const marketOf = ({
   isUnlisted: () => false,
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   outsideOnItsWay: () => 0,
+  entriesOnItsWay: () => 0,
   tradedOnItsWay: () => 0,
   waiting: () => 0,
   resting: (accountId, _, side) => Math.max(0, (resting[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),

@@ -150,7 +150,9 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   if (isSingleOrder) return { isLast: false, quantity: orderQuantity };
   const id = market.primary?.id ?? 0;
   const standing = standingOf(ticket, market, id, tradingSymbol);
-  const left = standing && leftToClose(standing);
+  // What was ordered there as no exit is copied by itself, whatever it closes.
+  const copiedApart = isCopy ? market.entriesOnItsWay(id, tradingSymbol, orderSide) : 0;
+  const left = standing && leftToClose(standing) + copiedApart;
   const isLast = isLastExit(ticket, market, left);
   const quantity = isCopy ? orderQuantity : Math.max(0, left ?? orderQuantity);
   const held = standing ? standing.held + standing.entering : Infinity;

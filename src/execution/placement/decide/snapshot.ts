@@ -56,6 +56,8 @@ export interface OrderSnapshot {
   onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Of these, what somebody else has traded. */
   outsideOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Of these, what the program has not ordered as exits. */
+  entriesOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Of these, what is surely traded, whoever has done it. */
   tradedOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Of these, the exits that still wait for their occasion. */
@@ -108,6 +110,8 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
     outsideOnItsWay: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).outsideInFlight,
+    entriesOnItsWay: (accountId, tradingSymbol, side) =>
+      sideOrdersOf(cache, accountId, tradingSymbol, side).entriesInFlight,
     tradedOnItsWay: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).tradedInFlight,
     waiting: (accountId, tradingSymbol, side) =>

@@ -8,7 +8,7 @@ import {
 } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { copiedSymbol, openingSide } from '../../ticket';
-import { type Side, sideOrdersOf } from './accountOrders';
+import { isUnlisted, type Side, sideOrdersOf } from './accountOrders';
 import type { SideOrders } from './sideOrders';
 
 /** An option of an account, as an exit sees it. */
@@ -70,15 +70,14 @@ export const onlyCloses = (
   const primary = cache.getQueryData(primaryBrokerKey);
   // One that takes no orders tells nothing of what the family holds.
   if (!primary || setting(cache.getQueryData(userSettingsKey), 'disable_primary')) return false;
-  // An exit would wait for what an account is still to open.
-  const isOpening = (account: BrokerAccount) => {
-    const tradingSymbol = copiedSymbol(order, account, { primary });
-    return entriesOf(cache, { ...order, tradingSymbol, accountId: account.id }).doubtfulInFlight > 0;
-  };
-  if (cache.getQueryData(brokerAccountsKey)?.data.some(isOpening)) return false;
   const option = { ...order, accountId: primary.id };
-  const opened = figuresOf(cache, option).held + entriesOf(cache, option).tradedInFlight;
-  return units <= opened - exitsOf(cache, option).byHandInFlight;
+  const entries = entriesOf(cache, option);
+  // An exit would wait for what the primary is still to open, and for a broker who lists the position no more.
+  const isUnlistedAt = (account: BrokerAccount) =>
+    isUnlisted(cache, account.id, copiedSymbol(order, account, { primary }));
+  if (entries.doubtfulInFlight > 0 || cache.getQueryData(brokerAccountsKey)?.data.some(isUnlistedAt))
+    return false;
+  return units <= figuresOf(cache, option).held + entries.inFlight() - exitsOf(cache, option).byHandInFlight;
 };
 
 /** What had been opened by a moment of the page's clock, in units, and what was about to be. */
