@@ -452,7 +452,8 @@ export const requestOf = (
     lotSize,
     ...priceOf(ticket, market, contractQuote),
     ...(ticket.order_id ? { order_id: ticket.order_id } : {}),
-    timeInForce: setting(market.settings, 'time_in_force').toUpperCase(),
+    // The exchange ends at once what is to fill at once, and a stop order is to wait.
+    timeInForce: isStopLoss(ticket) ? 'DAY' : setting(market.settings, 'time_in_force').toUpperCase(),
   };
   return { request, contractQuote };
 };

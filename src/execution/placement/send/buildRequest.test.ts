@@ -76,6 +76,15 @@ describe('the request of one account', () => {
     });
   });
 
+  it('lets a stop order wait, whatever the time in force', () => {
+    const { request } = requestFor(
+      { brokerName: 'xts', role: 'primary' },
+      { orderType: 'SL', limitPrice: 120 },
+      { settings: { time_in_force: 'IOC' } },
+    );
+    expect(request.timeInForce).toBe('DAY');
+  });
+
   it.each([
     ['xts', { client_code: 'C7' }, '*****'],
     ['multitrade', { interactiveUserId: 'M1' }, 'M1'],
