@@ -11,7 +11,7 @@ import { scene } from './testing/scenes/scene';
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
 prepareDays();
-for (const seed of chosenSeeds('39,43,44,53,2913')) {
+for (const seed of chosenSeeds('39,43,44,53,2913,10090')) {
   const morning = drawMorning(seed);
   const { accounts, settings, weather, dusk } = morning;
   const holds = accounts.map(heldInTheEvening);

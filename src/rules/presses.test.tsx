@@ -2,26 +2,29 @@
 // What each account holds after a press of the trader's, whichever account he looks at, drawn from its seed and judged by the
 // brokers' books. SEEDS=1-100 or SEEDS=7,19 chooses them; DIARIES names a folder that gets the diary of all.
 import { expect, vi } from 'vitest';
+import { diary } from './testing/days/diary';
 import { prepareDays } from './testing/days/page';
 import { chosenSeeds } from './testing/days/seeds';
 import { pressButtons } from './testing/presses/course';
-import { drawFamily, inUnits } from './testing/presses/plan';
+import { drawFamily, heldAt } from './testing/presses/plan';
 import { rollOntoHedges } from './testing/presses/rolls';
 import { scene } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
 prepareDays();
-for (const seed of chosenSeeds('1,10,20,36,61,211')) {
+for (const seed of chosenSeeds('1,10,20,36,61,211,14009')) {
   const family = drawFamily(seed);
-  const { accounts, settings, books, rule } = family;
-  const setup = { accounts, settings, holds: books.map(inUnits) };
+  const { accounts, settings, books, rule, isCarried, isPaper, weather } = family;
+  const setup = { accounts, settings, holds: heldAt(family, books), isCarried, isPaper, weather };
   if (rule)
     scene(`no rule rolls onto a hedge: ${seed}`, setup, async (play) => {
       expect(await rollOntoHedges(play, rule), JSON.stringify(family)).toBe('the hedges stay');
     });
   else
     scene(`each account holds what the button says: ${seed}`, setup, async (play) => {
-      expect(await pressButtons(play, family), JSON.stringify(family)).toBe('all is as the buttons say');
+      const outcome = await pressButtons(play, family);
+      diary.note(outcome);
+      expect(outcome, JSON.stringify(family)).toBe('all is as the buttons say');
     });
 }

@@ -43,6 +43,9 @@ const uses = {
   presses: 220,
   'presses of a day': 221,
   'rolls onto hedges': 222,
+  // Leave the presses and mornings that CI runs as they were.
+  'settings of presses': 1568,
+  'settings of mornings': 689,
   breaks: 90,
   'wider breaks': 94,
 };

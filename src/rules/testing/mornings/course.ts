@@ -8,7 +8,7 @@ import { LOT } from '../scenes/brokers';
 import type { Scene } from '../scenes/scene';
 import type { Morning } from './plan';
 import { movePremium, mtmOf, premiumOf } from './prices';
-import { type Left, standing } from './standing';
+import { type Left, moreStanding } from './standing';
 
 /** A level that is passed has this long to act. */
 const DUE_MS = 20_000;
@@ -21,7 +21,7 @@ const tradeDay = async ({ act, moveTo, spot }: Scene, { swing }: Morning) => {
   await pass(6000);
   moveTo(before + swing);
   await pass(2000);
-  act((page) => page.exit(other, 6 * LOT));
+  act((page) => page.exit(other, 99 * LOT));
   await pass(6000);
   moveTo(before);
   await pass(2000);
@@ -119,7 +119,7 @@ const watch = (play: Scene, left: Left) => {
 export const liveMorning = async (play: Scene, morning: Morning): Promise<string[]> => {
   await tradeDay(play, morning);
   const isTold = play.listen();
-  const left: Left = await standing[morning.standing](play, diceFor('standing', morning.seed));
+  const left: Left = await moreStanding[morning.standing](play, diceFor('standing', morning.seed));
   // What it does at once is done by the evening.
   await pass(left.isRoll ? 15_000 : 3000);
   const holdings = () => play.clients.map((client) => client.holdings());
@@ -150,6 +150,8 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
     left.endsWith === 'the day' ||
     (left.endsWith === 'its page' && morning.page !== 'stays') ||
     (isExpired && left.endsWith !== undefined);
+  // "Day Wise" hides what he has carried, from a page that has stayed open a moment after the market has opened.
+  const isHidden = morning.settings.isNetWise === '0' && !isExpired && !left.isEntry;
   const isOff = (place: number) =>
     (morning.accounts as Partial<BrokerAccount>[])[place]?.copyTradeStatus === 0;
   const hasStayed = () => isDeepStrictEqual(holdings(), held);
@@ -159,12 +161,14 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
         ? isDeepStrictEqual(units, held[place])
         : left.hasActed(units, held[place]!, place),
     );
-  const isDue = () => (reach() !== 'passed' && hasStayed()) || (reach() !== 'away' && hasActed());
+  const isDue = () =>
+    ((isHidden || reach() !== 'passed') && hasStayed()) || (reach() !== 'away' && hasActed());
   await pass(DUE_MS, isDue);
   await pass(5000);
   if (!isDue()) broken.add(`${reach()}: held ${JSON.stringify(held)}, holds ${JSON.stringify(holdings())}`);
   const isNamed = ['ended', 'was not made'].some((words) => isTold(words));
   const hasToHear = left.endsWith === 'its contract' || left.endsWith === 'the day';
   if (isOver && hasToHear && !isNamed) broken.add('ended in silence');
+  for (const what of broken) diary.note(what);
   return [...broken];
 };

@@ -1,8 +1,9 @@
-import { type BrokerAccount, BrokersAlias } from '../../../model';
+import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { type Dice, diceFor } from '../days/dice';
 import { LOT } from '../scenes/brokers';
-import { type Standing, standing } from './standing';
+import { type Choices, drawChanges } from '../scenes/changedSettings';
+import { moreStanding, type Standing, standing } from './standing';
 
 /** From ten o'clock of a day to the next on which the market opens. What he holds expires on the 11th. */
 const nights = {
@@ -19,8 +20,34 @@ const drawFamily = ({ pick, chance }: Dice): Partial<BrokerAccount> => ({
   copyTradeStatus: +!chance(0.2),
 });
 
-/** An evening on which the trader leaves something standing, and the morning after. */
-export const drawMorning = (seed: number) => {
+/** All but the first leave what becomes of it as it is. */
+const choices: Choices = {
+  isNetWise: ['0'],
+  open_order_type: ['Market Protection', 'Market Limit'],
+  retryOrder: [0],
+  exit_all_cooldown: [10],
+  lot_multiplier: [2],
+  hedge_on_position_add: [1],
+  isLotWisePositions: [1],
+  moveToOrginalInterval: [1],
+  isSellFirst: [1],
+  max_strike: [-5],
+  order_slice_lot: [1, 3],
+  max_quantity: [2 * LOT],
+  max_nifty_qty: [12 * LOT],
+  max_common_qty: [12 * LOT],
+  sell_multiplier: [2],
+  sl_broker: [1],
+  predefined_sl: [400],
+  is_trailing: [1],
+  predefined_target: [400],
+  predefined_mtm_sl: [-900_000],
+  predefined_mtm_target: [900_000],
+  autoReconcile: [1],
+  copyDelay: [500],
+};
+
+const drawAnyMorning = (seed: number) => {
   const dice = diceFor('mornings', seed);
   const { pick, chance, between } = dice;
   const name = pick(Object.keys(standing) as Standing[]);
@@ -28,7 +55,7 @@ export const drawMorning = (seed: number) => {
   const night = pick<Night>(['a night', 'a night', 'a weekend', 'the expiry']);
   return {
     seed,
-    standing: name,
+    standing: name as Standing,
     night,
     dusk: `${nights[night][0]}T10:00`,
     dawn: nights[night][1],
@@ -38,7 +65,7 @@ export const drawMorning = (seed: number) => {
       { brokerName: isAtBroker || chance(0.3) ? BrokersAlias.XTS : pick(LIVE_KINDS) },
       ...Array.from({ length: between(1, 2) }, () => drawFamily(dice)),
     ],
-    settings: { sl_broker: +isAtBroker },
+    settings: { sl_broker: +isAtBroker } as UserSettings,
     weather: pick(['fair', 'sound', 'slow'] as const),
     /** How many points the index goes against what he closes on the first day, or for it. */
     swing: name === 'trailing MTM stop loss' ? -60 : pick([-120, -60, 60, 120]),
@@ -57,7 +84,30 @@ export const drawMorning = (seed: number) => {
     areListsOld: chance(0.5),
   };
 };
-export type Morning = ReturnType<typeof drawMorning>;
+export type Morning = ReturnType<typeof drawAnyMorning>;
+
+/** An evening on which the trader leaves something standing, and the morning after. Some have settings of their own. */
+export const drawMorning = (seed: number): Morning => {
+  const morning = drawAnyMorning(seed);
+  const dice = diceFor('settings of mornings', seed);
+  if (!dice.chance(0.8)) return morning;
+  const settings = { ...morning.settings, ...drawChanges(dice, choices) };
+  const [primary, ...family] = morning.accounts as [Partial<BrokerAccount>, ...Partial<BrokerAccount>[]];
+  if (settings.sl_broker) Object.assign(settings, { predefined_sl: 400 });
+  if (settings.autoReconcile) Object.assign(settings, { reconcileAfter: 5 });
+  const brokerName = settings.sl_broker || settings.isNetWise ? BrokersAlias.XTS : primary.brokerName;
+  const [isOther, other] = [dice.chance(0.25), dice.pick(Object.keys(moreStanding) as Standing[])];
+  // It guards what he sells after the expiry as well.
+  const isForAll = other === 'stop loss of the settings' && morning.night === 'the expiry';
+  // With it each slice is copied in whole lots of its own.
+  const isDirectCopy = +(dice.chance(0.2) && !settings.order_slice_lot);
+  return {
+    ...morning,
+    settings,
+    accounts: [{ ...primary, brokerName, isDirectCopy }, ...family],
+    standing: isOther && !isForAll ? other : morning.standing,
+  };
+};
 
 /** A straddle: four lots at the primary, and at each other account its share. */
 export const heldInTheEvening = ({ multiplier = 1, copy_to = 0 }: Partial<BrokerAccount>) => {

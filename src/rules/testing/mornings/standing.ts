@@ -27,6 +27,8 @@ export interface Left {
   endsWith?: 'his position' | 'its contract' | 'the day' | 'its page';
   /** It may act this very evening. */
   isRoll?: boolean;
+  /** It needs no position to act. */
+  isEntry?: boolean;
 }
 const never = () => Number.NEGATIVE_INFINITY;
 type Arm = (play: Scene, dice: Dice) => Left | Promise<Left>;
@@ -39,6 +41,20 @@ const holdsNothing = holds(() => ({}));
 const holdsAll = holds((before) => before);
 const holdsNoCalls = holds((before) =>
   Object.fromEntries(Object.entries(before).filter(([symbol]) => !symbol.includes('CE'))),
+);
+
+const holdsHalfTheCalls = holds((before) =>
+  Object.fromEntries(
+    Object.entries(before).map(([symbol, units]) => [symbol, symbol.includes('CE') ? units / 2 : units]),
+  ),
+);
+const holdsNextCalls = holds((before) =>
+  Object.fromEntries(
+    Object.entries(before).map(([symbol, units]) => [
+      symbol.replace(/(?<=CE )\d+/, (strike) => String(Number(strike) + 50)),
+      units,
+    ]),
+  ),
 );
 
 /** How much is sold of calls and of puts, at whatever strikes. */
@@ -65,12 +81,12 @@ const priceOfCall = (play: Scene, level: number, sign: 1 | -1 = 1) => ({
 });
 
 const priceLevel =
-  (kind: 'stop loss' | 'target'): Arm =>
+  (kind: 'stop loss' | 'target', qty = '1 E', hasActed = holdsNoCalls): Arm =>
   (play, { between }) => {
     const sign = kind === 'target' ? -1 : 1;
     const level = Math.round(play.price(CE)) + sign * between(8, 20);
-    play.act((page) => page.setLevel(kind, symbolOf(CE), level, '1 E'));
-    return { ...priceOfCall(play, level, sign), hasActed: holdsNoCalls, endsWith: 'his position' };
+    play.act((page) => page.setLevel(kind, symbolOf(CE), level, qty));
+    return { ...priceOfCall(play, level, sign), hasActed, endsWith: 'his position' };
   };
 
 /** The index leaves a band round 24,500, and what the row names goes along. */
@@ -174,18 +190,71 @@ const familyLimit =
     };
   };
 
-/** What may move all that he has sold with the market, from now on. */
-const roll =
-  (add: (play: Scene) => unknown): Arm =>
-  (play) => {
-    add(play);
-    return {
-      beyond: () => 0,
-      tolerance: 1,
-      hasActed: holdsOthers,
-      isRoll: true,
-    };
+const TYPES = ['CE', 'PE'] as const;
+type OptionType = (typeof TYPES)[number];
+
+/** Calls and puts each have a level of their own, and only what has passed it is traded. */
+const eachByItself = (
+  play: Scene,
+  beyondOf: (type: OptionType) => number,
+  {
+    tolerance,
+    isTraded = holdsOthers,
+    ...more
+  }: Pick<Left, 'tolerance' | 'endsWith' | 'isRoll'> & { isTraded?: Left['hasActed'] },
+): Left => {
+  const most = { CE: Number.NEGATIVE_INFINITY, PE: Number.NEGATIVE_INFINITY };
+  const ofType = (held: Held, type: string) =>
+    Object.fromEntries(Object.entries(held).filter(([symbol]) => symbol.includes(type)));
+  return {
+    ...more,
+    tolerance,
+    beyond: () => {
+      for (const type of TYPES) most[type] = Math.max(most[type], beyondOf(type));
+      return Math.max(most.CE, most.PE);
+    },
+    push: () => play.moveTo(play.spot() + 10 * (Math.sign(play.spot() - 24_500) || 1)),
+    hasActed: (held, before, place) =>
+      TYPES.every((type) => {
+        const [now, then] = [ofType(held, type), ofType(before, type)];
+        return (
+          (most[type] <= tolerance && isDeepStrictEqual(now, then)) ||
+          (most[type] >= -tolerance && isTraded(now, then, place))
+        );
+      }),
   };
+};
+
+const STRADDLE = { CE, PE: 'PE 24500' };
+
+/** What moves a sold option whose price has changed by so much since it was sold. */
+const priceAction =
+  (width: number): Arm =>
+  (play) => {
+    play.act((page) => page.addPriceAction(width));
+    const positions = [...play.clients[0]!.positions.values()];
+    const soldAt = (type: OptionType) => {
+      const isIt = ({ contract }: (typeof positions)[number]) => contract.symbol === symbolOf(STRADDLE[type]);
+      const { sellValue, sellQuantity } = positions.find(isIt)!;
+      return sellValue / sellQuantity;
+    };
+    const prices = { CE: soldAt('CE'), PE: soldAt('PE') };
+    const beyond = (type: OptionType) => Math.abs(play.price(STRADDLE[type]) - prices[type]) - width;
+    return eachByItself(play, beyond, { tolerance: 1, endsWith: 'its page' });
+  };
+
+/** It moves at once what is sold at the money, and again what the index has come near to. */
+const rangeCheck: Arm = async (play) => {
+  play.act((page) => page.addRangeCheck('OTM+1', 'OTM+3'));
+  await pass(15_000);
+  const strikes = Object.keys(play.holdings()[0]!).map((option) => option.split(' '));
+  const strikeOf = (type: OptionType) => Number(strikes.find(([each]) => each === type)?.[1]);
+  return eachByItself(play, (type) => 75 - (strikeOf(type) - play.spot()) * (type === 'CE' ? 1 : -1), {
+    tolerance: 10,
+    isRoll: true,
+    endsWith: 'its page',
+  });
+};
 
 /** He sells as much again once a straddle costs so much. */
 const entry =
@@ -200,6 +269,7 @@ const entry =
       push: () => movePremium(market, premiumOf(market) + 3),
       hasActed: holdsTwice,
       endsWith: 'its contract',
+      isEntry: true,
     };
   };
 
@@ -283,9 +353,32 @@ export const standing = {
   'churning rule': entry('churning rule'),
   'calendar rule': entry('calendar rule'),
   'ratio rule': entry('ratio rule'),
-  'price action': roll((play) => play.act((page) => page.addPriceAction(10))),
-  'range check': roll((play) => play.act((page) => page.addRangeCheck('OTM+1', 'OTM+3'))),
+  'price action': priceAction(10),
+  'range check': rangeCheck,
   'timed entry': timed((play) => play.act((page) => page.sellAt('11:00:00 AM', LOT))),
   'timed exit': timed((play) => play.act(() => scheduleExit(50, 3540))),
 } satisfies Record<string, Arm>;
-export type Standing = keyof typeof standing;
+
+/** The stop losses that the settings give all that he holds, by points or by percent of the price. */
+const ownStopLoss: Arm = async (play, { between, pick }) => {
+  const [distance, sl_type] = [between(10, 25), pick(['Points', 'Percentage'])];
+  play.saveSettings({ predefined_sl: distance, sl_type });
+  await play.reload();
+  await pass(5000);
+  const levelOf = (price: number) => price + (sl_type === 'Points' ? distance : (price * distance) / 100);
+  const levels = { CE: levelOf(play.price(STRADDLE.CE)), PE: levelOf(play.price(STRADDLE.PE)) };
+  return eachByItself(play, (type) => play.price(STRADDLE[type]) - levels[type], {
+    tolerance: 0.7,
+    isTraded: holdsNothing,
+    endsWith: 'his position',
+  });
+};
+
+export const moreStanding = {
+  ...standing,
+  'stop loss for a half': priceLevel('stop loss', '1/2 E', holdsHalfTheCalls),
+  'target for a half': priceLevel('target', '1/2 E', holdsHalfTheCalls),
+  'moving stop loss': priceLevel('stop loss', '1 Away1', holdsNextCalls),
+  'stop loss of the settings': ownStopLoss,
+} satisfies Record<string, Arm>;
+export type Standing = keyof typeof moreStanding;

@@ -2,16 +2,32 @@ import { act, fireEvent, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { brokerAccountsKey, type PositionsStoryRow, positionsStoryKey } from '../../../model';
 import { useInstrumentStoreContext } from '../../../model/page';
-import { MoveAway, MoveClose } from '../../../trading/positions/cells/shiftCells';
+import { AddActions } from '../../../trading/positions/cells/AddActions';
+import { MoveToCustomStrike } from '../../../trading/positions/cells/MoveToCustomStrike';
+import { PositionActions } from '../../../trading/positions/cells/PositionActions';
+import { MoveAway, MoveClose, MoveTwoAway, MoveTwoClose } from '../../../trading/positions/cells/shiftCells';
 import { OpenPositionPopover } from '../../../trading/positions/OpenPositionPopover';
 import type { PositionMode } from '../../../trading/positions/PositionPopover';
 import { buildPositionGridRows } from '../../../trading/positions/positionRows';
 import { hands } from '../lives/dashboard';
 
+/** The columns whose buttons trade, and what those are called. */
+const cells = {
+  Exit: [PositionActions, 'Exit'],
+  Add: [AddActions, 'Add'],
+  'Move Away': [MoveAway, 'Move Away'],
+  'Move Close': [MoveClose, 'Move Close'],
+  'Move Two Away': [MoveTwoAway, 'Move Away'],
+  'Move Two Close': [MoveTwoClose, 'Move Close'],
+  'Move To': [MoveToCustomStrike, 'Move To'],
+} as const;
+export type CellName = keyof typeof cells;
+
 interface Focus {
   symbol: string;
   /** Of the key that he has pressed. */
   mode?: PositionMode;
+  cell?: CellName;
 }
 
 const useGrid = () => {
@@ -32,6 +48,7 @@ export const PositionRow = () => {
   const [row] = story ? buildPositionGridRows([story], story.netQuantity < 0 ? 'Sold' : 'Bought', false) : [];
   if (!row || !focus) return null;
   const close = () => setFocus(undefined);
+  const [Cell] = cells[focus.cell ?? 'Exit'];
   return focus.mode ? (
     <OpenPositionPopover
       {...{ row, mode: focus.mode, anchor: document.body, onClose: close }}
@@ -39,10 +56,7 @@ export const PositionRow = () => {
       onExit={() => {}}
     />
   ) : (
-    <>
-      <MoveAway data={row} />
-      <MoveClose data={row} />
-    </>
+    <Cell key={focus.symbol} data={row} />
   );
 };
 
@@ -61,14 +75,21 @@ export const pressKey = (mode: PositionMode, symbol: string, units: number): voi
   fireEvent.click(screen.getByLabelText('Place order'));
 };
 
-export const pressCell = (label: string, symbol: string): void => {
-  focusOn({ symbol });
-  fireEvent.click(screen.getByLabelText(label));
+/** A quantity in a cell of a row: a share, such as "1/2", or a number of units. */
+export const pressCell = (cell: CellName, quantity: string | number, symbol: string): void => {
+  focusOn({ symbol, cell });
+  fireEvent.click(screen.getAllByLabelText(`${cells[cell][1]} ${quantity}`)[0]!);
 };
 
-/** "Exit", above the positions of whichever account. */
-export const exitPositions = (share: 0.5 | 1): void => {
+/** "Exit" or "Add", above the positions of whichever account. */
+export const tradeAll = (action: 'Exit' | 'Add', share: 0.5 | 1): void => {
   fireEvent.mouseDown(screen.getByLabelText('Share of each position'));
   fireEvent.click(screen.getByRole('option', { name: `${share * 100}%` }));
-  fireEvent.click(screen.getByText('Exit'));
+  fireEvent.click(screen.getByText(action));
+};
+
+/** Brings all positions to one quantity. */
+export const matchAll = (units: number): void => {
+  fireEvent.change(screen.getByPlaceholderText('Qty'), { target: { value: String(units) } });
+  fireEvent.click(screen.getByText('Match'));
 };

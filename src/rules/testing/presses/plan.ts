@@ -2,7 +2,8 @@ import type { BrokerAccount, UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { diceFor } from '../days/dice';
 import { LOT } from '../scenes/brokers';
-import { type Book, copiesOf, shifted, traded } from './books';
+import { type Book, copiesOf, EXCHANGE_INTERVAL, shifted, traded } from './books';
+import { countsFromStart, drawOwn } from './ownSettings';
 import { type Rule, rolls } from './rolls';
 
 /** A book that is hedged, or is not, and the family that copies it. */
@@ -22,19 +23,45 @@ export const drawFamily = (seed: number) => {
     ...(chance(0.25) && { max_nifty_qty: lots * LOT }),
     ...(chance(0.25) && { max_strike: 1 }),
   };
-  const sold = { 'CE 24500': -lots, 'PE 24500': -lots };
-  const hedges = { 'CE 24750': lots, 'PE 24250': lots };
   const roll = diceFor('rolls onto hedges', seed);
   const rule = roll.chance(0.25) ? roll.pick(Object.keys(rolls) as Rule[]) : undefined;
-  const inTheWay = rule && { [shifted('CE 24500', rolls[rule].strikes)]: lots };
+  const own = diceFor('settings of presses', seed);
+  /** He has settings of his own, and uses more of the buttons. */
+  const isWider = !rule && own.chance(0.8);
+  const changes = isWider ? drawOwn(own, accounts) : {};
+  const isCarried = isWider && !changes.isNetWise && own.chance(0.3);
+  const isPaper = isWider && own.chance(0.12);
+  const weather = isWider ? own.pick(['fair', 'sound', 'slow'] as const) : 'fair';
+  // There he has no family, and no broker who keeps stop orders. What he holds he has sold himself, one after the other.
+  if (isPaper) {
+    accounts.length = 1;
+    Object.assign(changes, { isPaperMode: 1, sl_broker: 0, autoReconcile: 0, disable_primary: 0 });
+    Object.assign(changes, { is_hedge: 0, max_strike: '', sell_multiplier: 1 });
+  }
+  const [isChanged, isTakenBack] = [own.chance(0.5), own.chance(0.5)];
+  const isLater = isWider && isChanged && !countsFromStart(changes);
+  if (!isLater || isTakenBack) Object.assign(settings, changes);
+  const asAtFirst = Object.fromEntries(Object.keys(changes).map((name) => [name, null]));
+  /** What he sets in the course of the day. */
+  const later: UserSettings | undefined = isLater ? (isTakenBack ? asAtFirst : changes) : undefined;
+  const copies = copiesOf(accounts, settings);
+  const away = (strikes: number) => copies.interval * strikes;
+  const sold = { 'CE 24500': -lots, 'PE 24500': -lots };
+  const hedges = { [shifted('CE 24500', away(5))]: lots, [shifted('PE 24500', away(5))]: lots };
+  const inTheWay = rule && { [shifted('CE 24500', EXCHANGE_INTERVAL * rolls[rule].strikes)]: lots };
+  const held = { ...sold, ...(chance(0.6) && !isPaper && hedges), ...inTheWay };
   let books: Book[] = accounts.map(() => ({}));
-  for (const [option, units] of Object.entries({ ...sold, ...(chance(0.6) && hedges), ...inTheWay }))
-    books = copiesOf(accounts).trade(books, option, units);
+  for (const [option, units] of Object.entries(held)) books = copies.trade(books, option, units);
   // The primary has closed it before.
-  if (chance(0.4)) books[1] = traded(books[1]!, 'CE 24900', -4);
-  return { seed, accounts, settings, books, rule };
+  if (chance(0.4) && !isPaper && !settings.disable_primary)
+    books[1] = traded(books[1]!, isWider ? 'CE 25150' : 'CE 24900', -4);
+  return { seed, accounts, settings, later, books, rule, isWider, isCarried, isPaper, weather };
 };
 export type Family = ReturnType<typeof drawFamily>;
 
-export const inUnits = (book: Book) =>
+const inUnits = (book: Book) =>
   Object.fromEntries(Object.entries(book).map(([option, lots]) => [option, lots * LOT]));
+
+/** What the brokers list. A primary that takes no orders holds nothing, and is only what the others follow. */
+export const heldAt = ({ settings }: Pick<Family, 'settings'>, books: readonly Book[]) =>
+  books.map((book, place) => (place === 0 && settings.disable_primary ? {} : inUnits(book)));

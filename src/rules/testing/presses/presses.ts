@@ -2,7 +2,8 @@ import type { UserSettings } from '../../../model';
 import type { Dice } from '../days/dice';
 import { LOT, symbolOf } from '../scenes/brokers';
 import type { Scene } from '../scenes/scene';
-import { type Book, type Copies, shifted, traded } from './books';
+import { type Book, type Copies, EXCHANGE_INTERVAL, shifted, traded } from './books';
+import type { CellName } from './grid';
 
 export interface Screen extends Dice, Copies {
   act: Scene['act'];
@@ -27,79 +28,171 @@ const drawRow = ({ books, shown, pick, chance, atPrimary, factor }: Screen) => {
   const isDivisible = isAlone || (held / factor(shown)) % 4 === 0;
   return { option, own, isAlone, held, lots: isDivisible && chance(0.5) ? held / 2 : held };
 };
+type Row = NonNullable<ReturnType<typeof drawRow>>;
 
-/** Sold so near to the money only where he holds it already: he has ruled that out. */
-const isTooNear = ({ settings, books }: Screen, option: string): boolean => {
+/** Sold or bought so near to the money only where he holds it already: he has ruled that out. */
+const isTooNear = ({ settings, books, interval }: Screen, option: string): boolean => {
   const [type, strike] = option.split(' ');
   const away = (Number(strike) - 24_500) * (type === 'CE' ? 1 : -1);
-  return Boolean(settings.max_strike) && !books[0]![option] && away < 50 * Number(settings.max_strike);
+  const strikes = settings.max_strike ?? '';
+  return strikes !== '' && !books[0]![option] && away < interval * Number(strikes);
 };
 
-/** How many lots more of an option his own limit lets him hold. */
-const roomFor = ({ settings, books }: Screen, option: string): number =>
-  (Number(settings.max_nifty_qty) || Number.POSITIVE_INFINITY) / LOT - Math.abs(books[0]![option] ?? 0);
+/** Nothing set is no limit. */
+const lotsIn = (units: UserSettings['max_quantity']): number =>
+  (Number(units) || Number.POSITIVE_INFINITY) / LOT;
 
-const closeByKey: Press = (screen) => {
-  const { act, books, shown, isOff, factor, trade } = screen;
-  const row = drawRow(screen);
-  if (!row) return undefined;
-  const { option, own, held, lots, isAlone } = row;
-  act((page) => page.pressKey(held < 0 ? 'buy' : 'sell', symbolOf(option), Math.abs(lots) * LOT));
-  if (isOff) return books;
-  return isAlone
+/** How many lots of an option he may hold. */
+const capOf = ({ settings }: Screen): number => lotsIn(settings.max_nifty_qty || settings.max_common_qty);
+
+/** How many he may still buy or, with -1, sell. */
+const roomFor = (screen: Screen, option: string, side: number): number =>
+  capOf(screen) - side * (screen.books[0]![option] ?? 0);
+
+/** Whether the field takes so many lots, other than to close them. */
+const mayType = ({ settings }: Screen, lots: number): boolean => lots <= lotsIn(settings.max_quantity);
+
+/** The first button of each cell has the usual quantity, the others have shares of the position. */
+const buttonFor = ({ settings }: Screen, { lots, held }: Row): string | number => {
+  const usual = Number(settings.lot_multiplier ?? 1);
+  if (Math.abs(lots) === usual) return usual * LOT;
+  return lots === held ? '1' : '1/2';
+};
+
+const closed = ({ books, shown, factor, trade }: Screen, { option, own, lots, isAlone }: Row) =>
+  isAlone
     ? books.with(shown, traded(books[shown]!, option, -lots))
     : trade(books, own, -lots / factor(shown));
+
+const close =
+  (isByKey: boolean): Press =>
+  (screen) => {
+    const { act, books, isOff } = screen;
+    const row = drawRow(screen);
+    if (!row) return undefined;
+    const { option, held, lots } = row;
+    const side = held < 0 ? 'buy' : 'sell';
+    act((page) =>
+      isByKey
+        ? page.pressKey(side, symbolOf(option), Math.abs(lots) * LOT)
+        : page.pressCell('Exit', buttonFor(screen, row), symbolOf(option)),
+    );
+    return isOff ? books : closed(screen, row);
+  };
+
+/** At the primary what goes beyond the position opens the other side. What a family account shows can only be closed. */
+const closeTooMuch: Press = (screen) => {
+  const { act, books, shown, isOff, trade } = screen;
+  const row = drawRow(screen);
+  if (!row) return undefined;
+  const { option, own, held } = row;
+  const typed = 2 * Math.abs(held);
+  if (!mayType(screen, typed) || Math.abs(held) > capOf(screen)) return undefined;
+  act((page) => page.pressKey(held < 0 ? 'buy' : 'sell', symbolOf(option), typed * LOT));
+  if (isOff) return books;
+  return shown === 0 ? trade(books, own, -2 * held) : closed(screen, { ...row, lots: held });
 };
 
 const move =
-  (direction: 'Away' | 'Close', isByKey: boolean): Press =>
+  (pointsOf: (screen: Screen) => number, cell: CellName, key?: 'moveAway' | 'moveClose'): Press =>
   (screen) => {
     const { act, books, shown, isOff, factor, trade } = screen;
     const row = drawRow(screen);
     if (!row) return undefined;
     const { option, own, held, lots, isAlone } = row;
-    const strikes = direction === 'Away' ? 1 : -1;
-    const target = shifted(own, strikes);
+    const points = pointsOf(screen);
+    const target = shifted(own, points);
     // One that is held the other way would be closed by that.
     if (books.some((book) => Number(book[target] ?? 0) * held < 0)) return undefined;
     // A part of it would be another trade.
-    const isTooMuch = !isAlone && roomFor(screen, target) < Math.abs(lots / factor(shown));
+    const isTooMuch = !isAlone && roomFor(screen, target, Math.sign(held)) < Math.abs(lots / factor(shown));
     act((page) =>
-      isByKey
-        ? page.pressKey(`move${direction}`, symbolOf(option), Math.abs(lots) * LOT)
-        : page.pressCell(`Move ${direction} ${lots === held ? 1 : '1/2'}`, symbolOf(option)),
+      key
+        ? page.pressKey(key, symbolOf(option), Math.abs(lots) * LOT)
+        : page.pressCell(cell, buttonFor(screen, row), symbolOf(option)),
     );
     if (isOff || isTooMuch || isTooNear(screen, target)) return books;
     if (isAlone) {
       const left = traded(books[shown]!, option, -lots);
-      return books.with(shown, traded(left, shifted(option, strikes), lots));
+      return books.with(shown, traded(left, shifted(option, points), lots));
     }
     const units = lots / factor(shown);
     return trade(trade(books, own, -units), target, units);
   };
+const strikes =
+  (count: number) =>
+  ({ interval }: Screen) =>
+    interval * count;
+const chosenStrike = ({ interval, settings }: Screen) =>
+  Number(settings.initial_move_to ?? 3) * (settings.moveToOrginalInterval ? EXCHANGE_INTERVAL : interval);
 
-/** At the money, with its hedge five strikes away. */
-const sell: Press = (screen) => {
-  const { act, books, pick, trade, settings } = screen;
-  const type = pick(['CE', 'PE']);
-  const option = `${type} 24500`;
-  const hedge = shifted(option, 5);
-  const room = roomFor(screen, option);
+const hedgeOf = ({ settings, interval }: Screen, option: string): string => {
+  const [type, strike] = shifted(option, interval * Number(settings.hedge_interval ?? 5)).split(' ');
+  const step = Number(settings.nifty_hedge_roundoff ?? 1);
+  const round = type === 'CE' ? Math.ceil : Math.floor;
+  return `${type} ${round(Number(strike) / step) * step}`;
+};
+
+/** Sells so many lots at the primary, and so many of a hedge. Answers nothing where his limit would leave another trade. */
+const sold = (screen: Screen, option: string, lots: number, hedged: number, press: () => void) => {
+  const { books, trade } = screen;
+  const hedge = hedgeOf(screen, option);
+  const room = roomFor(screen, option, -1);
   // A part of it would be another trade.
-  if (room > 0 && Math.min(room, roomFor(screen, hedge)) < 4) return undefined;
-  act((page) => page.sell(symbolOf(option), 4 * LOT));
+  if (room > 0 && (room < lots || roomFor(screen, hedge, 1) < hedged)) return undefined;
+  press();
   if (room <= 0 || isTooNear(screen, option)) return books;
-  const sold = trade(books, option, -4);
-  return settings.is_hedge ? trade(sold, hedge, 4) : sold;
+  const naked = trade(books, option, -lots);
+  return hedged > 0 ? trade(naked, hedge, hedged) : naked;
+};
+
+/** At the money, with its hedge. */
+const sell: Press = (screen) => {
+  const { act, pick, settings } = screen;
+  const option = `${pick(['CE', 'PE'])} 24500`;
+  const hedged = settings.is_hedge ? 4 * Number(settings.buy_multiplier ?? 1) : 0;
+  return sold(screen, option, 4 * Number(settings.sell_multiplier ?? 1), hedged, () =>
+    act((page) => page.sell(symbolOf(option), 4 * LOT)),
+  );
+};
+
+const buyBack: Press = ({ act, books, pick, chance, trade }) => {
+  const shorts = Object.entries(books[0]!).filter(([, lots]) => lots < 0 && lots % 4 === 0);
+  if (shorts.length === 0) return undefined;
+  const [option, held] = pick(shorts);
+  const lots = chance(0.5) ? held / 2 : held;
+  act((page) => page.buy(symbolOf(option), -lots * LOT));
+  return trade(books, option, -lots);
+};
+
+/** Makes a position larger, with a hedge if he has set it so. */
+const add: Press = (screen) => {
+  const { act, books, shown, isOff, factor, isWhole, trade, settings } = screen;
+  const row = drawRow(screen);
+  if (!row) return undefined;
+  const button = buttonFor(screen, row);
+  const more = Math.abs(row.lots / factor(shown));
+  const hasShares = !settings.isLotWiseAdd || typeof button === 'number';
+  // What the account has of its own would stand beside its copy.
+  if (row.isAlone || !isWhole(more) || !hasShares) return undefined;
+  const press = () => act((page) => page.pressCell('Add', button, symbolOf(row.option)));
+  if (row.held > 0) {
+    if (roomFor(screen, row.own, 1) < more) return undefined;
+    press();
+    return isOff ? books : trade(books, row.own, more);
+  }
+  const next = sold(screen, row.own, more, settings.hedge_on_position_add ? more : 0, press);
+  return isOff && next ? books : next;
 };
 
 /** What a family account alone holds stays. */
 const exit =
   (share: 0.5 | 1): Press =>
-  ({ act, books, copied }) => {
+  ({ act, books, copied, settings }) => {
     const [primary] = books as [Book];
     if (share < 1 && Object.values(primary).some((lots) => lots % 4 !== 0)) return undefined;
-    act((page) => page.exitPositions(share));
+    act((page) => page.tradeAll('Exit', share));
+    if (settings.disable_primary) return books;
     return books.map((book, place) =>
       Object.keys(primary).reduce((left, own) => {
         const option = copied(own, place);
@@ -108,19 +201,65 @@ const exit =
     );
   };
 
-const reconcile: Press = ({ act, books, all }) => {
+/** Trades so many lots of each position of the primary's, as far as his limit leaves all of them alone. */
+const tradeEach = (screen: Screen, lotsOf: (held: number) => number, press: () => void) => {
+  const { books, trade, isWhole, settings } = screen;
+  const orders = Object.entries(books[0]!).map(([option, held]) => ({ option, held, lots: lotsOf(held) }));
+  const isCut = ({ option, held, lots }: (typeof orders)[number]) =>
+    lots * held > 0 && roomFor(screen, option, Math.sign(lots)) < Math.abs(lots);
+  if (orders.length === 0 || orders.some((order) => !isWhole(order.lots) || isCut(order))) return undefined;
+  press();
+  if (settings.disable_primary) return books;
+  return orders.reduce<readonly Book[]>((all, { option, lots }) => trade(all, option, lots), books);
+};
+
+const addToAll: Press = (screen) =>
+  tradeEach(
+    screen,
+    (held) => held / 2,
+    () => screen.act((page) => page.tradeAll('Add', 0.5)),
+  );
+
+const match: Press = (screen) => {
+  const press = () => screen.act((page) => page.matchAll(4 * LOT));
+  return mayType(screen, 4) ? tradeEach(screen, (held) => 4 * Math.sign(held) - held, press) : undefined;
+};
+
+/** Of a family account, which is switched off by that. */
+export const exitAccount: Press = ({ act, books, shown, isOff }) => {
+  if (shown === 0 || isOff) return undefined;
+  act((page) => page.safeExit(shown + 1));
+  return books.with(shown, {});
+};
+
+const reconcile: Press = ({ act, books, all, settings }) => {
   act((page) => page.reconcile());
-  return all(books[0]!);
+  return all(settings.disable_primary ? {} : books[0]!);
 };
 
 export const presses = {
-  'close by a key': closeByKey,
-  'move away by a key': move('Away', true),
-  'move close by a key': move('Close', true),
-  'move away in a cell': move('Away', false),
-  'move close in a cell': move('Close', false),
+  'close by a key': close(true),
+  'move away by a key': move(strikes(1), 'Move Away', 'moveAway'),
+  'move close by a key': move(strikes(-1), 'Move Close', 'moveClose'),
+  'move away in a cell': move(strikes(1), 'Move Away'),
+  'move close in a cell': move(strikes(-1), 'Move Close'),
   'sell in the chain': sell,
   exit: exit(1),
   'exit a half': exit(0.5),
   reconcile,
 } satisfies Record<string, Press>;
+
+export const morePresses = {
+  ...presses,
+  'close too much by a key': closeTooMuch,
+  'close in a cell': close(false),
+  'add in a cell': add,
+  'move two away': move(strikes(2), 'Move Two Away'),
+  'move two close': move(strikes(-2), 'Move Two Close'),
+  'move to a strike': move(chosenStrike, 'Move To'),
+  'buy back in the chain': buyBack,
+  'add to all': addToAll,
+  match,
+  'exit an account': exitAccount,
+} satisfies Record<string, Press>;
+export type PressName = keyof typeof morePresses;

@@ -4,12 +4,21 @@ import { forgetUser } from '../../../app/frame/startupLoad';
 import { mtmKey } from '../../../execution';
 import { stopNaming, useCustomBuy } from '../../../execution/page';
 import { atmValuesKey } from '../../../marketdata';
-import { brokerAccountsKey, now, type OptionType, positionsStoryKey } from '../../../model';
-import { initialPriceRule } from '../../../model/page';
+import {
+  brokerAccountsKey,
+  now,
+  type OptionType,
+  positionsStoryKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../../model';
+import { initialPriceRule, useOrderStoreContext } from '../../../model/page';
 import { cancelOrder, clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { useMtmLimits } from '../../../rulescreens/mtmCard/useMtmLimits';
 import { initialMtmMultiplierRule, ruleToStore, withReach } from '../../../rulescreens/mtmRules/ruleDraft';
+import { upsertUserSettings } from '../../../shell/account/accountActions';
 import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
+import { MatchPositions } from '../../../trading/positions/MatchPositions';
 import type { ShiftDirection } from '../../../trading/positions/positionLegs';
 import { buildPositionGridRows } from '../../../trading/positions/positionRows';
 import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
@@ -34,7 +43,7 @@ import { ROLLING_OPTIONS, type RollingRuleRow } from '../../records';
 import type { Address } from '../lives/addresses';
 import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
-import { exitPositions, PositionRow, pressCell, pressKey, showAccount } from '../presses/grid';
+import { matchAll, PositionRow, pressCell, pressKey, showAccount, tradeAll } from '../presses/grid';
 import { pairRuleOf } from '../steppingRules';
 import { armAutoDelta, armRolling, type EntryKind, entries } from './armRules';
 
@@ -48,6 +57,7 @@ const useTrades = () => ({
   legsPage: useLegsPage(),
   reconcile: useManualReconcile().reconcile,
   limits: useMtmLimits(hands.accountId),
+  setPriceRules: useOrderStoreContext().setPriceRules,
 });
 const trades = {} as ReturnType<typeof useTrades>;
 
@@ -60,6 +70,7 @@ export const Dashboard = () => (
   <>
     <LivesDashboard />
     <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
+    <MatchPositions selectedPositions={[]} />
     <TimeBasedExitAll />
     <PositionRow />
     <Trades />
@@ -112,9 +123,12 @@ const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
   writeSpotLevel(hands.cache, instrumentId, entry);
 };
 
+/** As the form does, which keeps the row for what is sold later. */
 const addRuleForShorts = (values: Partial<typeof initialPriceRule>): void => {
-  const book = { cache: hands.cache, positions: story() ?? [], setRows: () => {} };
-  addPriceRule({ ...initialPriceRule, ...values }, book);
+  const setRows = trades.setPriceRules;
+  const book = { cache: hands.cache, positions: story() ?? [], setRows };
+  const saved = addPriceRule({ ...initialPriceRule, ...values }, book);
+  if (saved) setRows([saved]);
 };
 
 export const open = (address?: Address) => ({
@@ -122,11 +136,14 @@ export const open = (address?: Address) => ({
   isLive: () => story() !== undefined,
   signOut: () => forgetUser(hands.cache),
   changeAccount: (id: number, change: object) => hands.saveAccount({ id, ...change }),
+  /** As the form saves them. */
+  changeSettings: async (changes: UserSettings) =>
+    hands.cache.setQueryData(userSettingsKey, await upsertUserSettings(changes)),
   safeExit: (id: number) => {
     const accounts = hands.cache.getQueryData(brokerAccountsKey)!.data;
     void hands.safeExit(accounts.find((each) => each.id === id)!);
   },
-  ...{ showAccount, pressKey, pressCell, exitPositions },
+  ...{ showAccount, pressKey, pressCell, tradeAll, matchAll },
   sell: (symbol: string, units: number) => tradeInChain('sell', symbol, units),
   buy: (symbol: string, units: number) => tradeInChain('buy', symbol, units),
   /** Closes what is sold, or a part of it. */
