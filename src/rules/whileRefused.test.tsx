@@ -35,6 +35,14 @@ playMoments({
       { 'CE 24700': 1, [CE]: -1 },
     ],
   },
+  'on paper a sale gets its hedge also where the option chain does not reach': {
+    accounts: [{ brokerName: 'xts' }],
+    settings: { is_hedge: 1, hedge_interval: 15 },
+    isPaper: true,
+    holds: [{ [CE]: -LOT }],
+    happens: async ({ act }) => act((page) => page.sell(symbolOf(NEXT), LOT)),
+    leaves: [{ 'CE 25250': 1, 'CE 25300': 1, [CE]: -1, [NEXT]: -1 }],
+  },
   'a timed entry buys no hedge for what his own limit refuses to sell': {
     settings: { is_hedge: 1, max_strike: 2 },
     holds: [{}],

@@ -14,6 +14,7 @@ import {
   getInstrumentData,
   type InstrumentStore,
   InstrumentStoreProvider,
+  OrderStoreProvider,
   useInstrumentStoreContext,
 } from '../../model/page';
 import { connectPageGateway } from '../../shell/gateway/page';
@@ -48,10 +49,12 @@ export const openFeedPage = (sandbox: Sandbox, account?: BrokerAccount, content?
     <QueryClientProvider client={cache}>
       <SnackbarProvider>
         <InstrumentStoreProvider>
-          <InstrumentTokenStoreProvider>
-            <Feed stores={stores} />
-            {content}
-          </InstrumentTokenStoreProvider>
+          <OrderStoreProvider>
+            <InstrumentTokenStoreProvider>
+              <Feed stores={stores} />
+              {content}
+            </InstrumentTokenStoreProvider>
+          </OrderStoreProvider>
         </InstrumentStoreProvider>
       </SnackbarProvider>
     </QueryClientProvider>,

@@ -2,11 +2,14 @@ import { useEffect, useMemo } from 'react';
 import {
   buildRollingStrikeList,
   chunkArray,
+  hedgeStrikeOf,
   InstrumentIntervals,
   isoToXtsTradingSymbolData,
   MAX_CHUNK_SIZE,
+  setting,
 } from '../../model';
-import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
+import { useInstrumentStoreContext, useOrderStoreContext, usePositionStories } from '../../model/page';
+import { useUserSettings } from '../../shell/account/page';
 import { useMultiBrokerInstrumentQuote } from '../indexQuotes';
 import { nearestStrike } from '../nearestStrike';
 import type { XtsInstrumentRef } from '../records';
@@ -56,13 +59,24 @@ export const useOptionInstruments = ({
     () => buildRollingStrikeList(atm, underlying, displayRowMultiplier, strategyGroup).strikeArr,
     [atm, underlying, displayRowMultiplier, strategyGroup],
   );
+  const { hedgeFlag, hedgeDistance: distance } = useOrderStoreContext();
+  const { data: settings } = useUserSettings();
+  /** On paper an order is booked at the price of its option, and hedges may lie beyond what the chain shows. */
+  const priced = useMemo(() => {
+    if (!hedgeFlag || !setting(settings, 'isPaperMode')) return shown;
+    const hedges = shown.map(({ strike, derivativeType }) => ({
+      strike: hedgeStrikeOf({ settings, underlying, distance }, derivativeType, strike),
+      derivativeType,
+    }));
+    return [...shown, ...hedges];
+  }, [shown, hedgeFlag, distance, settings, underlying]);
   const strikes = useMemo(
     () => strikesAround(options, { middle: atm ?? Number.NaN, interval, reach: XTS_REACH, shown }),
     [options, atm, interval, shown],
   );
   const chain = useMemo(
-    () => unsubscribedStrikes(shown, strikes, underlying, subScribedInstruments),
-    [shown, strikes, underlying, subScribedInstruments],
+    () => unsubscribedStrikes(priced, strikes, underlying, subScribedInstruments),
+    [priced, strikes, underlying, subScribedInstruments],
   );
 
   const atmLegs = options
