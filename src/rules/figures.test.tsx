@@ -6,7 +6,7 @@ import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '
 import { computeBrokerTotals } from '../dashboard/positionswindow/figures';
 import { mtmKey, unrealizedMtmKey } from '../execution';
 import { getBrokerWisePositions } from '../execution/page';
-import { BrokersAlias, brokerAccountsKey, positionsStoryKey } from '../model';
+import { BrokersAlias, brokerAccountsKey, positionsStoryKey, type UserSettings } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { LIVE_KINDS, openPlainDesktop } from '../orderupdates/testing/liveAccounts';
 import { caculateLossAndProfit } from '../strategies/payoff/caculateLossAndProfit';
@@ -18,7 +18,15 @@ import { guardSurroundings, pass } from './testing/days/pageLife';
 import type { Day } from './testing/days/plan';
 import { chosenSeeds } from './testing/days/seeds';
 import { delayPositions } from './testing/days/weather';
-import { gainOf, netOf, sum, tradedOptions, trueMtm } from './testing/figures/truth';
+import {
+  gainOf,
+  hideCarried,
+  hidesCarried,
+  netOf,
+  sum,
+  tradedOptions,
+  trueMtm,
+} from './testing/figures/truth';
 import { watchNotices } from './testing/lives/board';
 import { payoffLegs } from './ticks/satelliteWindows';
 
@@ -182,13 +190,14 @@ const tradeAWhile = async (clients: TradingAccount[], options: Contract[], { pic
 };
 
 prepareDays();
-const seeds = chosenSeeds('1-8,14');
+const seeds = chosenSeeds('1-8,13,14');
 
 /** Begins a day on which each account opens as `prepare` leaves it; the first is the primary. */
 const beginDay = async (
   seed: number,
   kinds: readonly (BrokersAlias | undefined)[],
   prepare: (client: TradingAccount, sandbox: Sandbox) => void,
+  settings: UserSettings = { isNetWise: 1 },
 ) => {
   const sandbox = await startSandbox({ seed });
   const closeDesktop = openPlainDesktop();
@@ -196,6 +205,8 @@ const beginDay = async (
   const open = sandbox.exchange.open.bind(sandbox.exchange);
   sandbox.exchange.open = (...terms) => {
     const client = Object.assign(open(...terms), { funds: 1e9 });
+    // No other broker can leave out what was carried in.
+    if (settings.isNetWise === 0 && /xts|Greek/.test(client.broker)) hideCarried(client);
     prepare(client, sandbox);
     return client;
   };
@@ -203,7 +214,7 @@ const beginDay = async (
     brokerName,
     ...(place === 0 && { role: 'primary' }),
   }));
-  const desk = await openDesk(sandbox, { seed, accounts, settings: { isNetWise: 1 } } as Partial<Day> as Day);
+  const desk = await openDesk(sandbox, { seed, accounts, settings } as Partial<Day> as Day);
   await desk.awaitPage();
   const mtm = watchMtm(sandbox, desk);
   const end = async () => {
@@ -222,18 +233,22 @@ test.each(seeds)('on day %i every figure is what the fills come to', async (seed
   const { pick, between, chance } = dice;
   const kinds = [0, 3, 5].map((step) => LIVE_KINDS[(seed + step) % LIVE_KINDS.length]);
   let options: Contract[] = [];
-  const { desk, mtm, end } = await beginDay(seed, kinds, (client, { market }) => {
+  const settings = { isNetWise: +diceFor('position filter', seed).chance(0.5) };
+  const carryIn = (client: TradingAccount, { market }: Sandbox) => {
     const near = market.contracts.filter(({ underlying: { name }, strike, expiryWord }) =>
       name === 'NIFTY'
         ? Math.abs(strike - 24_500) <= 300 && /^1[18]AUG/.test(expiryWord)
         : name === 'SENSEX' && Math.abs(strike - 80_000) <= 300 && /^13AUG/.test(expiryWord),
     );
     if (options.length === 0) options = [...new Set(Array.from({ length: 8 }, () => pick(near)))];
-    for (const contract of options) {
+    // What closes a position that is not shown has no result of its own.
+    const others = near.filter((contract) => !options.includes(contract)).slice(0, options.length);
+    for (const contract of hidesCarried(client) ? others : options) {
       const units = pick([-3, -2, -1, 1, 2]) * contract.underlying.lotSize;
       if (chance(0.3)) client.carry(contract, units, between(40, 4000) / 20);
     }
-  });
+  };
+  const { desk, mtm, end } = await beginDay(seed, kinds, carryIn, settings);
   try {
     for (let round = 0; round < 5; round++) {
       mtm.move(between(-40, 40));

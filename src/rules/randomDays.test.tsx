@@ -7,7 +7,7 @@ import { type Sandbox, startSandbox } from '../../sandbox';
 import { now } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
-import { opens } from './testing/days/deeds';
+import { nextStopLoss, opens } from './testing/days/deeds';
 import { type DayDesk, openDesk } from './testing/days/desk';
 import { diary } from './testing/days/diary';
 import { type Dice, diceFor } from './testing/days/dice';
@@ -16,7 +16,7 @@ import { cutLine } from './testing/days/lines';
 import { type DayMarket, openMarket } from './testing/days/market';
 import { prepareDays } from './testing/days/page';
 import { guardSurroundings, pass } from './testing/days/pageLife';
-import { type Day, drawDay, type Trouble } from './testing/days/plan';
+import { cooldownOf, type Day, drawDay, type Trouble } from './testing/days/plan';
 import { chosenSeeds } from './testing/days/seeds';
 import { seatTrader } from './testing/days/trader';
 import { setWeather } from './testing/days/weather';
@@ -66,8 +66,8 @@ const takersOf = ({ day, desk: { books } }: Stage) =>
 /** Answers the option that is to be flat then. */
 const closeRow = async (play: Play) => {
   const { day, market, act, path } = play;
-  const { predefined_sl, sl_broker } = day.settings;
-  if (!day.byHand.includes('level for a part') || !predefined_sl || sl_broker) {
+  const next = nextStopLoss(day.settings);
+  if (!day.byHand.includes('level for a part') || !next || day.settings.sl_broker) {
     const closed = await act('close a row', ({ closeRow }) => closeRow);
     market.move(false);
     return closed;
@@ -84,7 +84,7 @@ const closeRow = async (play: Play) => {
   if (closed) await pass(20_000, hasBegun);
   // The first exit may be on its way, or rest at its limit.
   await pass(path.between(100, 2000));
-  if (closed) market.raise(closed, Number(predefined_sl) + 8);
+  if (closed) market.raise(closed, next + 8);
   return closed;
 };
 
@@ -108,6 +108,7 @@ const closeBook = async (play: Play) => {
   const { day, market, laws, act, path } = play;
   market.move(path.chance(0.5));
   await pass(path.between(0, 600));
+  await pass(cooldownOf(day));
   const since = now();
   await act(day.ending, ({ endings }) => endings[day.ending]!);
   await laws.comeToRest();

@@ -4,6 +4,7 @@
 import { writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { startSandbox } from '../../sandbox';
+import { now } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
 import { watchAlarms } from './testing/days/alarms';
@@ -13,8 +14,9 @@ import { diceFor } from './testing/days/dice';
 import { openMarket } from './testing/days/market';
 import { prepareDays } from './testing/days/page';
 import { guardSurroundings, pass } from './testing/days/pageLife';
-import { drawSoundDay } from './testing/days/plan';
+import { cooldownOf, drawSoundDay } from './testing/days/plan';
 import { chosenSeeds } from './testing/days/seeds';
+import { watchTerms } from './testing/days/terms';
 import { seatTrader } from './testing/days/trader';
 import { setWeather } from './testing/days/weather';
 
@@ -22,7 +24,7 @@ vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
 prepareDays();
-const seeds = chosenSeeds('3,10,13,26,201151');
+const seeds = chosenSeeds('3,10,13,26,33,970,201151');
 
 test.each(seeds)('no alarm of the sound day %i is false, and none outlives its cause', async (seed) => {
   const day = drawSoundDay(seed);
@@ -37,24 +39,32 @@ test.each(seeds)('no alarm of the sound day %i is false, and none outlives its c
     await desk.awaitPage();
     diary.dawn();
     setWeather(sandbox, desk.clients, day);
-    const nobody = { closeAtBroker: () => undefined, followStop: () => undefined };
+    const terms = watchTerms(day, desk, market);
+    const nobody = {
+      closeAtBroker: () => undefined,
+      followStop: ({ symbol }: { symbol: string }) => terms.leave(symbol),
+    };
     const act = seatTrader(desk, market, nobody, seed);
     const path = diceFor('path', seed);
-    await act('sell a straddle', ({ sellStraddle }) => sellStraddle);
+    const sold = await act('sell a straddle', ({ sellStraddle }) => sellStraddle);
     await pass(3500);
+    terms.judgeStraddle(24_500, sold);
     for (const name of day.automatic) await act(name, ({ automatic }) => automatic[name]!);
     for (let move = 1; move <= 24; move++) {
       market.move(path.chance(0.12));
       const name = path.pick(day.byHand);
       await pass(path.between(500, 1400));
-      if (move % 3 === 0 && name) await act(name, ({ byHand }) => byHand[name]!);
+      const since = now();
+      const done = move % 3 === 0 && name && (await act(name, ({ byHand }) => byHand[name]!));
+      if (name === 'sell' && done) terms.expectSale(...(done as [string, number]), since);
       if (move % 12 === 0) await pass(33_000);
     }
     await act('close a row', ({ closeRow }) => closeRow);
-    await pass(15_000);
+    await pass(15_000 + cooldownOf(day));
+    const breaches = terms.end();
     await act(day.ending, ({ endings }) => endings[day.ending]!);
     await pass(45_000);
-    expect(alarms(), JSON.stringify(day)).toEqual([]);
+    expect([...breaches, ...alarms()], JSON.stringify(day)).toEqual([]);
   } finally {
     market.close();
     desk.close();

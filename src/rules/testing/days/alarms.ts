@@ -4,6 +4,7 @@ import type { BookedOrder } from './books';
 import { LOT } from './deeds';
 import type { DayDesk } from './desk';
 import type { Day } from './plan';
+import { mostOfOne } from './settings';
 
 /** The options that a notice names. Those of one contract share its name: "NIFTY 11AUG2026 CE 24500, PE 24500". */
 const namedIn = (alarm: string): string[] | undefined => {
@@ -19,7 +20,12 @@ const namedIn = (alarm: string): string[] | undefined => {
  * An account is a lot off its share of the primary's positions, or one of its orders waits or was refused. Where the alarm
  * names options, these alone count. A rule that has ended leaves its legs to the trader for as long as they are open.
  */
-const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, alarm: string): boolean => {
+const isAnythingWrong = (
+  { books }: DayDesk,
+  { accounts, settings }: Day,
+  place: number,
+  alarm: string,
+): boolean => {
   const [book, primary] = [books[place]!, books[0]!];
   const { multiplier, thirdPartyLowerCopy } = accounts[place]!;
   const held = book.holdings();
@@ -40,6 +46,9 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
     const tolerance = units === 0 && thirdPartyLowerCopy ? 1 : LOT;
     return Math.abs(units - (shares[symbol] ?? 0)) >= tolerance || lacksHedge(symbol);
   };
+  const most = mostOfOne(settings) * Number(multiplier ?? 1);
+  const isFull = Object.values(held).some((net) => Math.abs(net) > most - LOT);
+  if (alarm.includes('Limit reached') && isFull) return true;
   const named = namedIn(alarm);
   if (alarm.includes('No rule watches') && named?.some((symbol) => held[symbol])) return true;
   const isAnyOff = (named ?? Object.keys({ ...held, ...shares })).some(isOff);

@@ -1,12 +1,16 @@
 import type { Sandbox, TradingAccount } from '../../../../sandbox';
 import type { User } from '../../../../sandbox/services/userStore';
 import { type BrokerAccount, now } from '../../../model';
+import { hideCarried } from '../figures/truth';
+import { LOT } from './deeds';
 import { diary } from './diary';
+import type { Day } from './plan';
 
 export interface BookedOrder {
   id: string;
   symbol: string;
   side: 'BUY' | 'SELL';
+  quantity: number;
   placedAt: number;
   /** Nothing while it is open. */
   endedAt?: number;
@@ -31,19 +35,43 @@ export interface Book {
   holdings(): Record<string, number>;
 }
 
-const shifted = (symbol: string, strikes: number) => {
+const shifted = (symbol: string, strikes: number, interval: number) => {
   const [underlying, expiry, type, strike] = symbol.split(' ');
-  const points = (underlying === 'NIFTY' ? 50 : 100) * (type === 'CE' ? strikes : -strikes);
+  const points = (underlying === 'NIFTY' ? interval : 100) * (type === 'CE' ? strikes : -strikes);
   return [underlying, expiry, type, Number(strike) + points].join(' ');
+};
+
+/** What the primary may have sold on the day before. */
+export const CARRIED = ['NIFTY 11AUG2026 CE 24600', 'NIFTY 11AUG2026 PE 24400'];
+
+/** Carries a call and a put into the day. Answers what of that the trader has chosen not to see. */
+export const carryIn = (
+  client: TradingAccount,
+  { multiplier = 1, copy_to, role }: Partial<BrokerAccount>,
+  { carried, settings }: Pick<Day, 'carried' | 'settings'>,
+): Record<string, number> => {
+  if (!carried) return {};
+  const units = -LOT * Math.max(1, Math.floor(carried * Number(multiplier)));
+  const strikes = role === 'primary' ? 0 : Number(copy_to ?? 0);
+  const symbols = CARRIED.map((symbol) => shifted(symbol, strikes, Number(settings.nifty_interval ?? 50)));
+  for (const symbol of symbols) {
+    const contract = client.market.contract(symbol)!;
+    client.carry(contract, units, client.market.price(contract));
+  }
+  if (settings.isNetWise !== 0) return {};
+  hideCarried(client);
+  return Object.fromEntries(symbols.map((symbol) => [symbol, units]));
 };
 
 export const bookOf = (
   client: TradingAccount,
   { role, copy_to, rate_limit }: Partial<BrokerAccount>,
+  interval: number,
+  hidden: Record<string, number> = {},
 ): Book => ({
   name: client.clientCode,
   names: [client.clientCode, client.credentials.interactiveUserId],
-  copyOf: (symbol) => shifted(symbol, role === 'primary' ? 0 : Number(copy_to ?? 0)),
+  copyOf: (symbol) => shifted(symbol, role === 'primary' ? 0 : Number(copy_to ?? 0), interval),
   orders: () =>
     client.orders
       .filter(({ status }) => status !== 'rejected')
@@ -51,7 +79,7 @@ export const bookOf = (
         const isOver = status === 'filled' || status === 'cancelled';
         const unfilled = quantity - filledQuantity;
         const rest = isOver ? { endedAt: changedAt, open: 0, withdrawn: unfilled } : { open: unfilled };
-        return { id, symbol: contract.symbol, side, placedAt, ...rest };
+        return { id, symbol: contract.symbol, side, quantity, placedAt, ...rest };
       }),
   refused: () =>
     client.orders
@@ -59,7 +87,11 @@ export const bookOf = (
       .map(({ contract, side, placedAt }) => ({ symbol: contract.symbol, side, placedAt })),
   lastOrderAt: () => client.orders.at(-1)?.placedAt ?? 0,
   longestWait: rate_limit ? 5000 : 0,
-  holdings: () => client.holdings(),
+  holdings: () => {
+    const held = client.holdings();
+    for (const [symbol, units] of Object.entries(hidden)) held[symbol] = (held[symbol] ?? 0) - units;
+    return Object.fromEntries(Object.entries(held).filter(([, net]) => net !== 0));
+  },
 });
 
 /** On paper the account service is the broker. */
@@ -86,6 +118,7 @@ export const paperBookOf = ({ store }: Sandbox['accountService'], user: User): B
         id: String(order.order_id),
         symbol: order.tradingsymbol,
         side: order.transaction_type as 'BUY' | 'SELL',
+        quantity: Number(order.quantity),
         ...times.get(order.order_id)!,
         open: order.status === 'New' ? Number(order.quantity) : 0,
       })),

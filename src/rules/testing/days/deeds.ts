@@ -5,6 +5,7 @@ import {
   brokerAccountsKey,
   InstrumentIDs,
   type PositionsStoryRow,
+  readSymbol,
   setting,
   type UserSettings,
   userSettingsKey,
@@ -26,15 +27,24 @@ import { pass } from './pageLife';
 import type { TraderStop } from './stops';
 
 export const LOT = 65;
-/** No feature buys an option of the first contract, or of SENSEX, but to close it; none sells one of the second. */
+/**
+ * No feature buys an option of the first contract, or of SENSEX, but to close it, or as a hedge far away; none sells one of the
+ * second.
+ */
 const [SOLD, BOUGHT] = ['NIFTY 11AUG2026', 'NIFTY 18AUG2026'];
-const openingSide = (symbol: string) => (symbol.startsWith(BOUGHT) ? 'BUY' : 'SELL');
+const isHedge = (symbol: string) => {
+  const { underlying, type, strike } = readSymbol(symbol);
+  return underlying === 'NIFTY' && (strike - 24_500) * (type === 'CE' ? 1 : -1) > 650;
+};
+const openingSide = (symbol: string) => (symbol.startsWith(BOUGHT) || isHedge(symbol) ? 'BUY' : 'SELL');
 export const isTurned = (symbol: string, net: number) => (openingSide(symbol) === 'BUY' ? net < 0 : net > 0);
 export const opens = ({ symbol, side }: { symbol: string; side: string }) => side === openingSide(symbol);
 
 export interface Desk extends Dice, Hands {
   spot: number;
   atm: number;
+  /** Points between the strikes that he sees. */
+  interval: number;
   positions: PositionsStoryRow[];
   /** One that is open. */
   row?: PositionsStoryRow;
@@ -47,6 +57,13 @@ export interface Desk extends Dice, Hands {
 }
 type Deeds = Record<string, (desk: Desk) => unknown>;
 
+/** How far from the price the settings put the stop loss that closes what another has left; 0 where they have none. */
+export const nextStopLoss = ({
+  predefined_sl,
+  sl_type = 'Points',
+  sl_quantity = '1 E',
+}: UserSettings): number => (sl_type === 'Points' && sl_quantity === '1 E' ? Number(predefined_sl ?? 0) : 0);
+
 const setLevel = (
   { cache, followStop }: Desk,
   { tradingSymbol, instrumentId, netQuantity }: PositionsStoryRow,
@@ -55,9 +72,10 @@ const setLevel = (
   if (value <= 0) return;
   writeSlTarget(cache, kind, instrumentId, { value, qty, isManual: true });
   if (kind !== 'sl') return;
-  const { sl_broker, predefined_sl } = cache.getQueryData(userSettingsKey) ?? {};
+  const settings = cache.getQueryData(userSettingsKey) ?? {};
+  const { sl_broker } = settings;
   // Of a single lot it closes all.
-  const next = /^1.[24] E$/.test(qty) && Math.abs(netQuantity) > LOT ? Number(predefined_sl ?? 0) : 0;
+  const next = /^1.[24] E$/.test(qty) && Math.abs(netQuantity) > LOT ? nextStopLoss(settings) : 0;
   const isFollowed = !sl_broker && (qty === '1 E' || next > 0);
   followStop({ symbol: tradingSymbol, value: isFollowed ? value : undefined, isSold: netQuantity < 0, next });
 };
@@ -83,10 +101,14 @@ const lotByLot = async ({ between }: Dice, lots: number, trade: () => unknown) =
 
 /** What a trader does again and again. Each answers what the diary is to say of it. */
 export const byHand: Deeds = {
-  sell: ({ chain, atm, between, pick }) => {
-    const order = [atm + 50 * between(-1, 1), pick(['CE', 'PE'] as const), LOT * between(1, 4)] as const;
+  sell: ({ chain, atm, interval, between, pick }) => {
+    const order = [
+      atm + interval * between(-1, 1),
+      pick(['CE', 'PE'] as const),
+      LOT * between(1, 4),
+    ] as const;
     chain.sell(...order);
-    return order;
+    return [`${SOLD} ${order[1]} ${order[0]}`, order[2]];
   },
   buy: ({ grid, atm, between, pick }) => {
     const order = [`${BOUGHT} ${pick(['CE', 'PE'])} ${atm}`, LOT * between(1, 3)] as const;
@@ -149,6 +171,14 @@ export const byHand: Deeds = {
     setLevel(desk, row, { kind, value, qty });
     return [row.tradingSymbol, kind, value, qty];
   },
+  'add to a row': (desk) => {
+    const { grid, row, cache } = desk;
+    if (!row) return;
+    const [side, quantity] = [row.netQuantity < 0 ? ('SELL' as const) : ('BUY' as const), partOf(desk, row)];
+    const isHedge = setting(cache.getQueryData(userSettingsKey), 'hedge_on_position_add');
+    grid.trade(side, row.tradingSymbol, quantity, 'Add', { isHedge });
+    return [row.tradingSymbol, quantity];
+  },
   'schedule an exit': ({ pick, between }) => scheduleExit(pick([25, 50, 75]), between(1, 4)),
   'change a multiplier': ({ cache, saveAccount, pick }) => {
     const family = cache.getQueryData(brokerAccountsKey)?.data.filter(({ role }) => role !== 'primary');
@@ -195,7 +225,7 @@ const priceAction = ({ cache, positions, store }: Desk, width: string) => {
 
 /** What he sets once. */
 export const automatic: Deeds = {
-  'rolling rule': ({ cache, chain, atm, spot, chance, between }) => {
+  'rolling rule': ({ cache, chain, atm, interval, spot, chance, between }) => {
     const add = (width: number, kind: object) => {
       const [upperBound, lowerBound] = [String(Math.round(spot + width)), String(Math.round(spot - width))];
       const place = { cache, underlying: 'NIFTY', indexId: InstrumentIDs.NIFTY! };
@@ -206,7 +236,7 @@ export const automatic: Deeds = {
     const added = add(30, { rollingStraddleStrike: `${atm}-NIFTY`, nextInterval: '25' });
     if (chance(0.3)) return added;
     // It meets one of its neighbours with its first roll.
-    const neighbours = [atm - 50, atm + 50].map((strike) => {
+    const neighbours = [atm - interval, atm + interval].map((strike) => {
       for (const type of ['CE', 'PE'] as const) chain.sell(strike, type, LOT);
       return add(between(40, 150), { rollingStraddleStrike: `${strike}-NIFTY` });
     });

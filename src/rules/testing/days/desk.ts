@@ -6,12 +6,13 @@ import { positionsStoryKey, type UserSettings, userSettingsKey } from '../../../
 import { signInFamily } from '../familyPage';
 import { ADDRESSES, type Address } from '../lives/addresses';
 import { keepLives } from '../lives/lives';
-import { bookOf, paperBookOf } from './books';
+import { bookOf, carryIn, paperBookOf } from './books';
 import { diary } from './diary';
 import { diceFor } from './dice';
 import { OPENING_MS, pass } from './pageLife';
 import type { Day } from './plan';
 import type { DayPage } from './program';
+import { fillImmediateOrders } from './weather';
 
 const noteOrders = (client: TradingAccount) =>
   client.on('order', ({ side, quantity, contract }, change) => {
@@ -27,12 +28,15 @@ const noteFlows = (cache: QueryClient) =>
   });
 
 /** The accounts of the day with the program that trades on them. */
-export const openDesk = async (sandbox: Sandbox, { seed, accounts, settings }: Day) => {
+export const openDesk = async (sandbox: Sandbox, day: Day) => {
+  const { seed, accounts, settings } = day;
   const { accountService, exchange, orderStreams } = sandbox;
   const clients = accounts.map(({ brokerName }, place) =>
     exchange.open(brokerName!, { clientCode: place ? `FAMILY${place}` : 'PRIMARY' }),
   );
+  const hidden = clients.map((client, place) => carryIn(client, accounts[place]!, day));
   clients.forEach(noteOrders);
+  clients.forEach(fillImmediateOrders);
   const user = await signInFamily(sandbox, clients, (place) => accounts[place]!);
   accountService.store.save({ id: user.id, settings });
   const { pick } = diceFor('starts', seed);
@@ -69,11 +73,13 @@ export const openDesk = async (sandbox: Sandbox, { seed, accounts, settings }: D
     noteFlows(page.hands.cache);
   };
   await lives.open();
+  const interval = Number(settings.nifty_interval ?? 50);
   return {
+    interval,
     clients,
     books: settings.isPaperMode
       ? [paperBookOf(accountService, user)]
-      : clients.map((client, place) => bookOf(client, accounts[place]!)),
+      : clients.map((client, place) => bookOf(client, accounts[place]!, interval, hidden[place])),
     page: () => page,
     /** What he does happens in the page. */
     within: lives.within,

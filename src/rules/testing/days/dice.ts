@@ -31,6 +31,9 @@ const uses = {
   // Leave the days and lives that CI runs as they were.
   wider: 38_584,
   widerSound: 160,
+  'position filter': 752,
+  'own settings': 11_423,
+  'own settings of a sound day': 236,
   widerLives: 3831,
   atOnce: 72,
   habits: 107_913,

@@ -2,13 +2,14 @@ import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../mo
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { automatic, byHand, endings, LOT } from './deeds';
 import { type Dice, diceFor } from './dice';
+import { drawOwnSettings } from './settings';
 
 /** What may happen to the page's lines in the course of the day. */
 const troubles = ['order line', 'price line', 'network', 'reload', 'silence'] as const;
 export type Trouble = (typeof troubles)[number];
 
 /** What a trader does only on the days that are drawn wider. */
-const WIDER = ['level for a part', 'schedule an exit', 'scheduled exit'];
+const WIDER = ['level for a part', 'schedule an exit', 'scheduled exit', 'add to a row'];
 const namesOf = (deeds: object) => Object.keys(deeds).filter((name) => !WIDER.includes(name));
 
 const drawAccounts = ({ chance, between, pick }: Dice) => {
@@ -72,6 +73,8 @@ const drawAnyDay = (seed: number) => {
     troubles: troubles.filter(() => lines.chance(0.12)),
     /** How many orders each broker takes in a second; without it, any number. */
     turns: undefined as number | undefined,
+    /** How many lots of a call and of a put the primary has carried overnight, and the others their share. */
+    carried: 0,
   };
 };
 export type Day = ReturnType<typeof drawAnyDay>;
@@ -113,6 +116,28 @@ const widened = (day: Day): Day => {
   };
 };
 
+/** In milliseconds: how long the buttons hold back what he presses after an exit. */
+export const cooldownOf = ({ settings }: Day): number => 1000 * Number(settings.exit_all_cooldown ?? 0);
+
+/** He has changed a few settings. It has dice of its own, as above. */
+const withOwnSettings = (day: Day, dice: Dice): Day => {
+  if (dice.chance(0.5)) return day;
+  const settings = { ...day.settings, ...drawOwnSettings(dice) };
+  const isDayWise = settings.isNetWise === 0;
+  const isOfXts = isDayWise || settings.time_in_force || settings.sl_broker;
+  return {
+    ...day,
+    // No other broker has these settings, nor hides what a family account has carried in.
+    accounts: day.accounts.map((account, place) =>
+      isDayWise || (isOfXts && place === 0) ? { ...account, brokerName: BrokersAlias.XTS } : account,
+    ),
+    settings,
+    byHand: [...day.byHand, 'sell', 'add to a row'],
+    // A reconcile closes also what is not shown.
+    carried: dice.chance(0.5) && !settings.isPaperMode && !settings.autoReconcile ? 2 : 0,
+  };
+};
+
 /** Reconciling closes what is opened beside a primary that takes no orders, and auto delta opens that again. */
 const withoutQuarrel = (day: Day): Day => {
   const isUndone = day.automatic.includes('disabled primary') && day.settings.autoReconcile;
@@ -121,11 +146,12 @@ const withoutQuarrel = (day: Day): Day => {
 
 export const drawDay = (seed: number): Day => {
   const day = drawAnyDay(seed);
-  return withoutQuarrel(widened(diceFor('calm', seed).chance(0.3) ? calmed(day) : day));
+  const drawn = widened(diceFor('calm', seed).chance(0.3) ? calmed(day) : day);
+  return withoutQuarrel(withOwnSettings(drawn, diceFor('own settings', seed)));
 };
 
 /** Nothing goes wrong, and no order waits for its price: whoever is warned on it is warned for nothing. */
-export const drawSoundDay = (seed: number): Day => {
+const drawPlainSoundDay = (seed: number): Day => {
   const day = drawAnyDay(seed);
   const { pick, between, chance } = diceFor('sound', seed);
   const isCalm = (deed: string) => !/broker|multiplier|MTM|calendar|ratio|churning|pair|disabled/.test(deed);
@@ -158,4 +184,10 @@ export const drawSoundDay = (seed: number): Day => {
     byHand: [...sound.byHand, 'level for a part'],
     ending: wider.chance(0.5) ? 'scheduled exit' : sound.ending,
   };
+};
+
+export const drawSoundDay = (seed: number): Day => {
+  const day = withOwnSettings(drawPlainSoundDay(seed), diceFor('own settings of a sound day', seed));
+  // Any other order may have to wait for its price.
+  return { ...day, settings: { ...day.settings, open_order_type: 'Market' } };
 };

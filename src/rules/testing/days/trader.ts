@@ -11,7 +11,7 @@ const isOpen = ({ netQuantity, instrument, tradingSymbol }: PositionsStoryRow) =
 
 /** Who sits at the desk: he does what he is told with what the page shows him. */
 export const seatTrader = (
-  { page, within, saveSettings }: DayDesk,
+  { page, within, saveSettings, interval }: DayDesk,
   { spot, price }: DayMarket,
   { closeAtBroker, followStop }: Pick<Desk, 'closeAtBroker' | 'followStop'>,
   seed: number,
@@ -22,7 +22,7 @@ export const seatTrader = (
     const { hands, deeds } = page();
     const positions = hands.cache.getQueryData(positionsStoryKey(hands.accountId))?.data ?? [];
     const view = { positions, row: dice.pick(positions.filter(isOpen)) };
-    const prices = { spot: spot(), atm: Math.round(spot() / 50) * 50, price };
+    const prices = { spot: spot(), interval, atm: Math.round(spot() / interval) * interval, price };
     const desk = { ...dice, ...hands, ...view, ...prices, closeAtBroker, followStop, saveSettings };
     const answer = await within(() => choose(deeds)(desk));
     diary.note(`trader: ${name} ${JSON.stringify(answer) ?? ''}`);

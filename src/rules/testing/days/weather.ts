@@ -79,6 +79,18 @@ const delayFills = (
   market.on('tick', () => working(client).filter(hasRested).forEach(fillOldest));
 };
 
+/** What is to fill at once finds its market, though others wait for theirs: the exchange would cancel it. */
+export const fillImmediateOrders = (client: TradingAccount): void => {
+  const place = client.place.bind(client);
+  client.place = (terms) => {
+    const { depth } = client;
+    if (terms.isImmediate) client.depth = Number.POSITIVE_INFINITY;
+    const order = place(terms);
+    client.depth = depth;
+    return order;
+  };
+};
+
 /** Of each reading `answer` makes what the broker shows. It can look at the positions of a while ago. */
 export const changeReadings = (
   client: TradingAccount,

@@ -9,6 +9,11 @@ export interface TradedOption {
   taken: number;
 }
 
+/** The accounts of which the trader has chosen to see the day's trades alone. */
+const dayWise = new WeakSet<TradingAccount>();
+export const hideCarried = (client: TradingAccount): void => void dayWise.add(client);
+export const hidesCarried = (client: TradingAccount): boolean => dayWise.has(client);
+
 /** From the fills at the broker alone. */
 export const tradedOptions = (client: TradingAccount): TradedOption[] => {
   const options = new Map<Contract, TradedOption>();
@@ -21,7 +26,7 @@ export const tradedOptions = (client: TradingAccount): TradedOption[] => {
     option.taken += Math.max(-units, 0) * price;
   };
   for (const { contract, carriedQuantity, carriedPrice } of client.positions.values())
-    if (carriedQuantity) add(contract, carriedQuantity, carriedPrice);
+    if (carriedQuantity) add(contract, dayWise.has(client) ? 0 : carriedQuantity, carriedPrice);
   for (const { order, quantity, price } of client.tradesToday)
     add(order.contract, order.side === 'BUY' ? quantity : -quantity, price);
   return [...options.values()];
