@@ -68,6 +68,7 @@ export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { hedgesInTheWay, namesOf } from './placement/decide/hedgesInTheWay';
 export { isTooLarge, limitRefusal, strikeLimitRefusal } from './placement/decide/orderLimits';
+export { isAnyOwedAt, noteReason, quantityOwed, quantityUnsent } from './placement/owed/owedExits';
 export { arePaperOrdersAnswered, isPaperBookShown } from './placement/send/paperOrder';
 export { isStopped, resumeOrders, stopOrders } from './placement/send/stopFlag';
 export { nameUnderWay } from './placement/tell/nameUnderWay';
@@ -105,7 +106,6 @@ export {
   refuseIfLeaving,
   settleOrders,
 } from './placement/underway/ordersOnTheirWay';
-export { isAnyOwedAt, noteReason, quantityOwed, quantityUnsent } from './placement/underway/owedExits';
 export type { EndedBy } from './placement/underway/trackedOrder';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
 export { isOrphan, wasOnlyToClose, watchOrphans } from './placement/watch/orphans';

@@ -1,8 +1,8 @@
 import type { TradingSymbol } from '../model';
 import { ledgerPart } from '../model/storage/storedKey';
+import type { KeptExits } from './placement/owed/owedExits';
 import type { KeptSides, MissedExit, OrderLeft } from './placement/underway/accountOrders';
 import type { LeftOpen, Orphans } from './placement/underway/exitedOption';
-import type { KeptExits } from './placement/underway/owedExits';
 
 type ByAccount<Value> = (readonly [accountId: number, value: Value])[];
 

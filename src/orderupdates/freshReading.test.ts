@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
-import { type OwedExit, owedExits } from '../execution/placement/underway/owedExits';
+import { type OwedExit, owedExits } from '../execution/placement/owed/owedExits';
 import { quoteKey } from '../marketdata';
 import { type BrokerAccount, type BrokersAlias, userSettingsKey } from '../model';
 import { askBroker } from '../shell/gateway/page';

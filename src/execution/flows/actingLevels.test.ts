@@ -11,9 +11,9 @@ import {
   primaryBrokerKey,
   userSettingsKey,
 } from '../../model';
+import { noteDebts } from '../placement/owed/noteDebts';
 import { sendPaperOrder } from '../placement/send/paperOrder';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
-import { noteDebts } from '../placement/underway/noteDebts';
 import { accountOf, CALL, marketOf, ticketOf } from '../testing/market';
 import { exitByLevel, takeUpExits } from './actingLevels';
 import { exitMultiplePositions } from './exitMultiplePositions';

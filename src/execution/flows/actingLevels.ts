@@ -1,7 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, perPage, setting, userSettingsKey } from '../../model';
-import { openLedger } from '../placement/underway/ledger';
-import { registerPayer } from '../placement/underway/noteDebts';
+import { registerPayer } from '../placement/owed/noteDebts';
 import {
   type Debt,
   keepExits,
@@ -9,7 +8,8 @@ import {
   type OwedExit,
   owedExits,
   readKeptExits,
-} from '../placement/underway/owedExits';
+} from '../placement/owed/owedExits';
+import { openLedger } from '../placement/underway/ledger';
 import { keptExits, keptPaperExits } from '../storedKeys';
 import type { End, ExitWishes } from './claims';
 import { isFamilyAlone, isLeading } from './debtFacts';

@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, primaryBrokerKey } from '../../model';
+import { shareUpToLots } from '../placement/owed/noteDebts';
+import type { Debt } from '../placement/owed/owedExits';
 import { type ExitedOption, entriesOf, exitsOf, figuresOf } from '../placement/underway/exitedOption';
-import { shareUpToLots } from '../placement/underway/noteDebts';
-import type { Debt } from '../placement/underway/owedExits';
 import type { SideOrders } from '../placement/underway/sideOrders';
 
 const optionOfPrimary = (cache: QueryClient, { ofPrimary, side }: Debt): ExitedOption => ({

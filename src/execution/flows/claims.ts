@@ -1,6 +1,6 @@
 import { perPage } from '../../model';
+import type { Debt, Left, OwedExit } from '../placement/owed/owedExits';
 import type { createOptionNotice } from '../placement/tell/optionNotice';
-import type { Debt, Left, OwedExit } from '../placement/underway/owedExits';
 
 /** What somebody knows of the level or the rule that exits. */
 export interface ExitWishes {

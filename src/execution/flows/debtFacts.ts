@@ -8,9 +8,6 @@ import {
   userSettingsKey,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
-import { isStopped } from '../placement/send/stopFlag';
-import { sideOrdersOf } from '../placement/underway/accountOrders';
-import { quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
 import {
   type Debt,
   debtsOf,
@@ -24,7 +21,10 @@ import {
   quantityOwed,
   sumOfDebts,
   unitsOwed,
-} from '../placement/underway/owedExits';
+} from '../placement/owed/owedExits';
+import { isStopped } from '../placement/send/stopFlag';
+import { sideOrdersOf } from '../placement/underway/accountOrders';
+import { quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
 import type { ExitOutcome, SideOrders } from '../placement/underway/sideOrders';
 import { restsBeyondHeld } from '../placement/watch/watchExit';
 import { isPrimaryClosing, isPrimaryWaiting, unitsBeyondPrimary } from './besidePrimary';

@@ -14,14 +14,6 @@ import {
   utcDay,
 } from '../../model';
 import { paperAccount } from '../placement/decide/decideOrders';
-import { isAnyPaperOrderTried, isPaperBookShown } from '../placement/send/paperOrder';
-import { logDebt } from '../placement/tell/exitLog';
-import { createOptionNotice } from '../placement/tell/optionNotice';
-import { ordersOf, readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
-import { type ExitedOption, figuresOf } from '../placement/underway/exitedOption';
-import { UNANSWERED_READ_AFTER } from '../placement/underway/handover';
-import { noteChange, noteExit } from '../placement/underway/ledger';
-import { listenForStories } from '../placement/underway/orderNews';
 import {
   countAnew,
   type Debt,
@@ -32,7 +24,15 @@ import {
   type OwedExit,
   owedOf,
   payFirst,
-} from '../placement/underway/owedExits';
+} from '../placement/owed/owedExits';
+import { isAnyPaperOrderTried, isPaperBookShown } from '../placement/send/paperOrder';
+import { logDebt } from '../placement/tell/exitLog';
+import { createOptionNotice } from '../placement/tell/optionNotice';
+import { ordersOf, readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
+import { type ExitedOption, figuresOf } from '../placement/underway/exitedOption';
+import { UNANSWERED_READ_AFTER } from '../placement/underway/handover';
+import { noteChange, noteExit } from '../placement/underway/ledger';
+import { listenForStories } from '../placement/underway/orderNews';
 import type { ExitOutcome } from '../placement/underway/sideOrders';
 import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
 import { type Claim, claimsOn, type End, type ExitWishes, type Trouble } from './claims';

@@ -11,11 +11,11 @@ import {
   type Remark,
 } from './decide/decideOrders';
 import { type OrderSnapshot, takeSnapshot } from './decide/snapshot';
+import { noteDebts, noteOwedAgain } from './owed/noteDebts';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
 import type { LeftOpen } from './underway/exitedOption';
-import { noteDebts, noteOwedAgain } from './underway/noteDebts';
 import { countReachedOrders, countTriggeredStops } from './underway/triggeredStops';
 import { stopNaming } from './watch/watchExit';
 

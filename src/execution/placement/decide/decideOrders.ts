@@ -24,7 +24,7 @@ import {
   openingSide,
   tagOf,
 } from '../../ticket';
-import type { OwedShare } from '../underway/noteDebts';
+import type { OwedShare } from '../owed/noteDebts';
 import type { Newer } from '../underway/ordersOnTheirWay';
 import {
   type ExitOfPrimary,

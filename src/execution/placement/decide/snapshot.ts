@@ -18,15 +18,9 @@ import {
 import { shareInLots } from '../../accounts/copyTerms';
 import { stories } from '../../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../../keys';
+import { debtsOf, hasExitFailed, quantityOwed, quantityUnsent, quantityUnwanted } from '../owed/owedExits';
 import { isUnlisted, sideOrdersOf } from '../underway/accountOrders';
 import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
-import {
-  debtsOf,
-  hasExitFailed,
-  quantityOwed,
-  quantityUnsent,
-  quantityUnwanted,
-} from '../underway/owedExits';
 
 /**
  * All that decides on an order. Settings and accounts stay as they were when it was taken. The functions tell the positions,

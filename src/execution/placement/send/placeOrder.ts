@@ -23,12 +23,12 @@ import { type OrderDecision, type OrderSlice, requestOf } from '../decide/decide
 import { type Occasion, stillToClose } from '../decide/exitPlan';
 import { netQuantity, sizesOf } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
+import { noteReason } from '../owed/owedExits';
 import { logQueued } from '../tell/exitLog';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
 import { noteRefusal } from '../underway/accountOrders';
 import { openedBeside } from '../underway/ordersOnTheirWay';
-import { noteReason } from '../underway/owedExits';
 import type { CountedOrder } from '../underway/trackedOrder';
 import { buildRequest, type ListOf, listedOption, loggedAction } from './buildRequest';
 import { countOrder } from './countOrders';

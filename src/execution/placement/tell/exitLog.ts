@@ -8,9 +8,9 @@ import { factorOf, type OrderDecision, type OrderSlice, paperAccount } from '../
 import type { Occasion } from '../decide/exitPlan';
 import { netQuantity, sizesOf } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
+import { type Debt, type OwedExit, quantityOwed } from '../owed/owedExits';
 import type { Side } from '../underway/accountOrders';
 import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
-import { type Debt, type OwedExit, quantityOwed } from '../underway/owedExits';
 
 /*
  * The log's answer to the question why an exit was smaller, came late or never left. One that leaves at once and whole has

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountLabel, brokerAccountsKey, setting, userSettingsKey } from '../../../model';
+import { owedExits } from '../owed/owedExits';
 import { optionsOnTheirWay } from '../underway/ordersOnTheirWay';
-import { owedExits } from '../underway/owedExits';
 
 /** What orders are about to trade, and exits still owe: "HEAD, SON: NIFTY 11AUG2026 CE 24500"; empty when nothing is. */
 export const nameUnderWay = (cache: QueryClient): string => {

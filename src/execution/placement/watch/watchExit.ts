@@ -8,6 +8,7 @@ import { stories } from '../../accounts/stories';
 import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderTicket } from '../../records';
 import type { ExitToWatch } from '../decide/decideOrders';
+import { isInsistedOn, isOwedAt, quantityOwed } from '../owed/owedExits';
 import { createLateNotice } from '../tell/lateNotice';
 import { createOptionNotice } from '../tell/optionNotice';
 import {
@@ -28,7 +29,6 @@ import {
   turnedRound,
 } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
-import { isInsistedOn, isOwedAt, quantityOwed } from '../underway/owedExits';
 import type { SideOrders } from '../underway/sideOrders';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
 

@@ -9,9 +9,9 @@ import {
   utcDay,
 } from '../../../model';
 import { stories } from '../../accounts/stories';
-import { sideOrdersOf } from './accountOrders';
-import { type ExitedOption, entriesOf, exitsOf, figuresOf, openedLater } from './exitedOption';
-import { outcomeOfExit, quantityOnItsWay, quantityResting } from './ordersOnTheirWay';
+import { sideOrdersOf } from '../underway/accountOrders';
+import { type ExitedOption, entriesOf, exitsOf, figuresOf, openedLater } from '../underway/exitedOption';
+import { outcomeOfExit, quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
 
 /** What one account owes an exit of one option. Quantities are in units. */
 export interface Debt extends ExitedOption {

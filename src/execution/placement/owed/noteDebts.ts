@@ -12,8 +12,8 @@ import { multiplierOf, shiftedSymbol } from '../../accounts/copyTerms';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
 import { isByHand, openingSide, upToLots } from '../../ticket';
-import { type ExitedOption, entriesOf, exitsOf, figuresOf } from './exitedOption';
-import { quantityOnItsWay } from './ordersOnTheirWay';
+import { type ExitedOption, entriesOf, exitsOf, figuresOf } from '../underway/exitedOption';
+import { quantityOnItsWay } from '../underway/ordersOnTheirWay';
 import {
   type Debt,
   debtsOf,
