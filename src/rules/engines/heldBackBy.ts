@@ -4,7 +4,7 @@ import { hedgesInTheWay, namesOf, sideOrdersOf, strikeLimitRefusal } from '../..
 import { debounce } from '../../marketdata';
 import { createStandingNotice } from '../../marketdata/page';
 import { accountLabel, type PositionsStoryRow, pause, perPage } from '../../model';
-import type { TickPage } from '../ticks/followPositions';
+import type { TickPage } from '../ticks/tickPage';
 import { storyOf } from './heldPositions';
 import { opposite } from './orderLegs';
 

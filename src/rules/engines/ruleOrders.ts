@@ -10,7 +10,7 @@ import {
 import type { LogContext } from '../../gateway';
 import { type PositionsStoryRow, perPage } from '../../model';
 import { flowDecided, isToldByAnswers, ordersCounted } from '../ordersCounted';
-import type { TickPage } from '../ticks/followPositions';
+import type { TickPage } from '../ticks/tickPage';
 import { opposite } from './orderLegs';
 
 /**

@@ -10,8 +10,8 @@ import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget
 import { exitByStoredLevel, type SpotLevel } from '../decidedLevels';
 import { type QuantitySizes, quantityOf, readQtyCode } from '../quantityCode';
 import { useSpotSlTarget } from '../ruleEntries';
-import type { TickPage } from '../ticks/followPositions';
 import { placeAlone } from '../ticks/placeAlone';
+import type { TickPage } from '../ticks/tickPage';
 import { withoutLeaving } from '../ticks/withoutLeaving';
 import { closingLeg, isShort, openingLeg, rollLegs, sizesFor, storyOf, strikeAway } from './heldPositions';
 import { hasOrdersOut, isBeingClosed, placeForRule } from './ruleOrders';

@@ -1,6 +1,6 @@
 import { useAtmValues } from '../../marketdata/page';
 import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../model/page';
-import type { TickPage } from '../ticks/followPositions';
+import type { TickPage } from '../ticks/tickPage';
 import { useTickPage } from '../ticks/useTickPage';
 import { mayRulesAct } from './mayRulesAct';
 

@@ -12,7 +12,7 @@ import { followRollingRules } from '../engines/rolling/rollingEngine';
 import { changeBandRules, changeRollingRules } from '../engines/rolling/ruleLists';
 import { followSpotLevels, writeSpotLevel } from '../engines/spotWise';
 import type { AutoDeltaRule, PriceDiffRule } from '../records';
-import type { TickPage } from '../ticks/followPositions';
+import type { TickPage } from '../ticks/tickPage';
 
 /**
  * Arms every kind of rule that manages open positions, on each position where it has one each, all far from firing.

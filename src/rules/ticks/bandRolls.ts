@@ -33,7 +33,7 @@ import {
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { isPausing, mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import { tellTraded } from '../engines/tellTraded';
-import type { TickPage } from './followPositions';
+import type { TickPage } from './tickPage';
 
 /** The orders that roll the legs of a straddle or strangle, those of the selected contract only. */
 const decideBandRoll = (

@@ -1,19 +1,17 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import type { FlowResult, OrderLeg } from '../../execution';
-import { type ActingLevel, isActing, type LegsInput, openedLater, sideOrdersOf } from '../../execution/page';
+import type { OrderLeg } from '../../execution';
+import { type ActingLevel, isActing, openedLater, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { quoteKey, readQuoteOfToday } from '../../marketdata';
 import {
   accountLabel,
-  type BrokerAccount,
   isValidValue,
   now,
   type PositionsStoryRow,
   pause,
   primaryBrokerKey,
   setting,
-  type UserSettings,
   userSettingsKey,
 } from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
@@ -33,7 +31,7 @@ import { takesOrders } from '../engines/steps/legsNotHeld';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { isHalfDone, missedByBroker, noteStopNotPassed } from '../stopOrders/passedStops';
-import { type LoneOrders, placeAlone } from './placeAlone';
+import { placeAlone } from './placeAlone';
 import {
   decideLevel,
   LEVEL_WORDS,
@@ -43,21 +41,10 @@ import {
   rearmedRecord,
   trailStopLoss,
 } from './positionRules';
+import type { TickPage } from './tickPage';
 import { withoutLeaving } from './withoutLeaving';
 
 const LOOK_AGAIN_MS = 1000;
-
-/** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
-export interface TickPage extends LoneOrders {
-  cache: QueryClient;
-  settings: UserSettings;
-  primary: BrokerAccount;
-  /** What the user trades by default. */
-  orderQuantity: number;
-  placeLegs: (legs: LegsInput) => Promise<FlowResult>;
-  /** Asks the XTS server for a last price, which then stands in the quote cache. */
-  fetchQuote: (instrumentId: number) => Promise<unknown>;
-}
 
 /** Tests a new price against the stop loss and the target of its position, and lets the stop loss trail. */
 export const followPosition = (row: PositionsStoryRow, price: number, page: TickPage): void => {

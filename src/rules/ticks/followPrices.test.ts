@@ -28,9 +28,9 @@ import { changeDiffRules, readDiffRules } from '../engines/price/priceRecords';
 import { positionValueKey, priceCheckRuleKey } from '../keys';
 import type { PriceCheckRule, PriceDiffRule } from '../records';
 import { positionOf } from '../testing/positions';
-import type { TickPage } from './followPositions';
 import { followPrices } from './followPrices';
 import { lookAtLevels } from './lookAtLevels';
+import type { TickPage } from './tickPage';
 
 vi.mock('../../marketdata/page', async (original) => ({
   ...(await original<object>()),

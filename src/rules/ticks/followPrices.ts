@@ -16,11 +16,12 @@ import { refreshMtm } from '../mtm/computeBrokerMtm';
 import { refreshPositionValues } from '../positionValue/computePositionValue';
 import { handleBandRules } from './bandRolls';
 import { widenDay } from './dayRange';
-import { followPosition, type TickPage } from './followPositions';
+import { followPosition } from './followPositions';
 import { handleLimitOrders } from './paperLimitOrders';
 import { handlePriceDiff } from './priceDifference';
 import { followPriceRules } from './priceRules';
 import { updatePayoffWindow, updateSpotWindow } from './satelliteWindows';
+import type { TickPage } from './tickPage';
 
 /** Runs all that hangs on single prices, the positions first. The quote cache holds the prices already. */
 export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void => {

@@ -2,8 +2,8 @@ import { readQuoteOfToday } from '../../marketdata';
 import { isMarketOpen, priceMoves } from '../../marketdata/page';
 import { now } from '../../model';
 import { storyOf } from '../engines/heldPositions';
-import type { TickPage } from './followPositions';
 import { followRow } from './followPrices';
+import type { TickPage } from './tickPage';
 
 /** For longer than that the last prices need not be those of the market. */
 const FRESH_MS = 15_000;

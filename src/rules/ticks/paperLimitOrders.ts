@@ -1,7 +1,7 @@
 import { type InstrumentId, now, readSymbol } from '../../model';
 import { cacheFamily } from '../../model/page';
 import { limitOrderKey } from '../../orderupdates';
-import type { TickPage } from './followPositions';
+import type { TickPage } from './tickPage';
 
 const watches = cacheFamily(limitOrderKey);
 

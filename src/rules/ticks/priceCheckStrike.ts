@@ -2,7 +2,7 @@ import { atStrike, BrokersAlias, type PositionsStoryRow } from '../../model';
 import { logError } from '../../shell/logging/page';
 import { strikeAway } from '../engines/heldPositions';
 import { optionPrices } from '../engines/optionPrices';
-import type { TickPage } from './followPositions';
+import type { TickPage } from './tickPage';
 
 const REACH = 40;
 const PATIENCE = 5000;

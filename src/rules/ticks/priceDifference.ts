@@ -14,7 +14,7 @@ import {
 import { isPausing, mustWait, placeForRule } from '../engines/ruleOrders';
 import { tellTraded } from '../engines/tellTraded';
 import type { PriceDiffRule } from '../records';
-import type { TickPage } from './followPositions';
+import type { TickPage } from './tickPage';
 
 /** An applied rule whose new leg has not shown up by then is given up. */
 const APPLIED_FOR = 15_000;

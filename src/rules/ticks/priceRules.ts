@@ -18,10 +18,10 @@ import { isBeingClosed, TRY_AGAIN_MS } from '../engines/ruleOrders';
 import { tellTraded } from '../engines/tellTraded';
 import { priceActionRuleKey, priceCheckRuleKey } from '../keys';
 import type { PriceActionRule, PriceCheckRule } from '../records';
-import type { TickPage } from './followPositions';
 import { placeAlone } from './placeAlone';
 import { reentryStrike } from './priceCheckStrike';
 import { rearmPriceRule } from './rearmPriceRule';
+import type { TickPage } from './tickPage';
 
 /**
  * Price check and price action take two steps. The exit carries the new strike in its tag, and each account's order

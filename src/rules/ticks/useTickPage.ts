@@ -3,7 +3,7 @@ import { useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../exe
 import { useContractQuotes } from '../../marketdata/page';
 import { userSettingsKey } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
-import type { TickPage } from './followPositions';
+import type { TickPage } from './tickPage';
 
 /** What the rules use of the page, with the settings of the moment at which it is asked for. */
 export const useTickPage = (): (() => TickPage) => {

@@ -23,7 +23,7 @@ import { usePositionValueForInstrument } from '../../positionValue/positionValue
 import { sumNetValues } from '../../positionValue/summarize';
 import type { AutoDeltaRule } from '../../records';
 import { useAutoDelta } from '../../ruleEntries';
-import type { TickPage } from '../../ticks/followPositions';
+import type { TickPage } from '../../ticks/tickPage';
 import { findStrikeByPremium } from '../findStrikeByPremium';
 import { heldBackBy } from '../heldBackBy';
 import { selectionOf, storyOf } from '../heldPositions';

@@ -6,7 +6,7 @@ import { type InstrumentId, navInsDataKey, now, type PositionsStoryRow } from '.
 import { useCacheEntry } from '../../../model/page';
 import { rangeCheckKey, rangeCheckRuleKey } from '../../keys';
 import { parseRangeCheckOffset } from '../../strikeLabels';
-import type { TickPage } from '../../ticks/followPositions';
+import type { TickPage } from '../../ticks/tickPage';
 import { heldBackBy } from '../heldBackBy';
 import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
 import { isPausing, mustWait, ordersEnded, placeForRule } from '../ruleOrders';

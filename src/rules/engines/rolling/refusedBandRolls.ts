@@ -17,7 +17,7 @@ import {
   setting,
   userSettingsKey,
 } from '../../../model';
-import type { TickPage } from '../../ticks/followPositions';
+import type { TickPage } from '../../ticks/tickPage';
 import { tellExpired } from '../contractOfRule';
 import { isOverStrikeLimit } from '../heldBackBy';
 import { storyOf } from '../heldPositions';

@@ -3,7 +3,7 @@ import { atmValuesKey, feedIndexIds, readQuote } from '../../../marketdata';
 import { type InstrumentId, now } from '../../../model';
 import { isUpdatedRollingKey } from '../../keys';
 import type { RollingRule } from '../../records';
-import type { TickPage } from '../../ticks/followPositions';
+import type { TickPage } from '../../ticks/tickPage';
 import { isHedgeComing, isOverStrikeLimit, nameHedges } from '../heldBackBy';
 import { storyOf } from '../heldPositions';
 import { isPausing, mustWait, placeForRule } from '../ruleOrders';
