@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { demoUsers } from '../sandbox';
-import { diary } from '../src/rules/testing/days/diary';
+import { diary } from '../src/rules/testing/common/diary';
 import { paperHoldings } from '../src/rules/testing/scenes/paperHoldings';
 import { faults, paperFaults, reload } from './breakHands';
 import type { Drawn } from './breakPlan';

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import type { TradingAccount } from '../sandbox';
 import { pause } from '../src/model';
-import type { Dice } from '../src/rules/testing/days/dice';
+import type { Dice } from '../src/rules/testing/common/dice';
 import { press } from './dayHands';
 import { loadsAfter } from './eyes';
 import { type Desktop, until } from './harness';

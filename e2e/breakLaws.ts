@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { accountLabel, type BrokerAccount, pause } from '../src/model';
-import { diary } from '../src/rules/testing/days/diary';
+import { diary } from '../src/rules/testing/common/diary';
 import type { Family } from './breakFamily';
 
 /** How long a passed level may take, and how long its trader may not know why it does not act. */

@@ -1,4 +1,4 @@
-import { diceFor } from '../src/rules/testing/days/dice';
+import { diceFor } from '../src/rules/testing/common/dice';
 import { faults, paperFaults, turns } from './breakHands';
 
 export const CALL = 'NIFTY 11AUG2026 CE 24500';

@@ -4,9 +4,9 @@
 import { appendFileSync } from 'node:fs';
 import { expect, it, onTestFinished } from 'vitest';
 import { pause } from '../src/model';
-import { diary } from '../src/rules/testing/days/diary';
-import { diceFor } from '../src/rules/testing/days/dice';
-import { chosenSeeds } from '../src/rules/testing/days/seeds';
+import { diary } from '../src/rules/testing/common/diary';
+import { diceFor } from '../src/rules/testing/common/dice';
+import { chosenSeeds } from '../src/rules/testing/common/seeds';
 import { type Family, openFamily } from './breakFamily';
 import { endings, loadInAnyOrder, reload, turns } from './breakHands';
 import { type Book, type Progress, watchLaws } from './breakLaws';

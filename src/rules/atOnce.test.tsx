@@ -4,11 +4,11 @@
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
 import { LIVE_KINDS } from '../orderupdates/testing/liveAccounts';
-import { diary } from './testing/days/diary';
-import { diceFor } from './testing/days/dice';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
-import { chosenSeeds } from './testing/days/seeds';
+import { diary } from './testing/common/diary';
+import { diceFor } from './testing/common/dice';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
+import { chosenSeeds } from './testing/common/seeds';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { isLineLate } from './testing/scenes/habits';
 import { passLevel, setLevel } from './testing/scenes/levels';

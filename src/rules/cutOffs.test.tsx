@@ -3,11 +3,11 @@
 // seed. In the end every account holds what the trade was to leave, or a later page has named it.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
+import { chosenSeeds } from './testing/common/seeds';
 import { CE, type Deed, HELD } from './testing/cutOffs/deeds';
 import { deedOf, drawPlan, setupOf, titleOf } from './testing/cutOffs/plan';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
-import { chosenSeeds } from './testing/days/seeds';
 import { LOT } from './testing/scenes/brokers';
 import { passLevel } from './testing/scenes/levels';
 import { type Scene, scene, unnamedOrders, watchTurns } from './testing/scenes/scene';

@@ -11,13 +11,13 @@ import { clearAllLocalStorageData } from '../model/page';
 import { LIVE_KINDS, openPlainDesktop } from '../orderupdates/testing/liveAccounts';
 import { caculateLossAndProfit } from '../strategies/payoff/caculateLossAndProfit';
 import { positionValueKey } from './keys';
+import { type Dice, diceFor } from './testing/common/dice';
+import { prepareDays } from './testing/common/page';
+import { guardSurroundings, pass } from './testing/common/pageLife';
+import { chosenSeeds } from './testing/common/seeds';
+import { delayPositions } from './testing/common/weather';
 import { type DayDesk, openDesk } from './testing/days/desk';
-import { type Dice, diceFor } from './testing/days/dice';
-import { prepareDays } from './testing/days/page';
-import { guardSurroundings, pass } from './testing/days/pageLife';
 import type { Day } from './testing/days/plan';
-import { chosenSeeds } from './testing/days/seeds';
-import { delayPositions } from './testing/days/weather';
 import {
   gainOf,
   hideCarried,

@@ -8,8 +8,8 @@ import { clearAllLocalStorageData, createQueryCache, getInstrumentData } from '.
 import { writeSlTarget } from '../orderupdates/page';
 import { accountsOf, LIVE_KINDS, openPlainDesktop } from '../orderupdates/testing/liveAccounts';
 import { connectPageGateway } from '../shell/gateway/page';
-import { AnyWorker, type DayPage, openPage } from './testing/days/page';
-import { guardStorage, guardSurroundings, pass, stopClock } from './testing/days/pageLife';
+import { AnyWorker, type DayPage, openPage } from './testing/common/page';
+import { guardStorage, guardSurroundings, pass, stopClock } from './testing/common/pageLife';
 import { LOT, trade } from './testing/familyPage';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));

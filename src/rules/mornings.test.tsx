@@ -2,8 +2,8 @@
 // What a trader leaves standing in the evening, and what becomes of it in the morning, each drawn from its seed and judged by
 // the brokers' books. SEEDS=1-100 or SEEDS=7,19 chooses them; DIARIES names a folder that gets the diary of all.
 import { expect, vi } from 'vitest';
-import { prepareDays } from './testing/days/page';
-import { chosenSeeds } from './testing/days/seeds';
+import { prepareDays } from './testing/common/page';
+import { chosenSeeds } from './testing/common/seeds';
 import { liveMorning } from './testing/mornings/course';
 import { drawMorning, heldInTheEvening } from './testing/mornings/plan';
 import { scene } from './testing/scenes/scene';

@@ -2,9 +2,9 @@
 // What each account holds after a press of the trader's, whichever account he looks at, drawn from its seed and judged by the
 // brokers' books. SEEDS=1-100 or SEEDS=7,19 chooses them; DIARIES names a folder that gets the diary of all.
 import { expect, vi } from 'vitest';
-import { diary } from './testing/days/diary';
-import { prepareDays } from './testing/days/page';
-import { chosenSeeds } from './testing/days/seeds';
+import { diary } from './testing/common/diary';
+import { prepareDays } from './testing/common/page';
+import { chosenSeeds } from './testing/common/seeds';
 import { pressButtons } from './testing/presses/course';
 import { drawFamily, heldAt } from './testing/presses/plan';
 import { rollOntoHedges } from './testing/presses/rolls';

@@ -7,19 +7,19 @@ import { type Sandbox, startSandbox } from '../../sandbox';
 import { now } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
+import { diary } from './testing/common/diary';
+import { type Dice, diceFor } from './testing/common/dice';
+import { prepareDays } from './testing/common/page';
+import { guardSurroundings, pass } from './testing/common/pageLife';
+import { chosenSeeds } from './testing/common/seeds';
+import { setWeather } from './testing/common/weather';
 import { nextStopLoss, opens } from './testing/days/deeds';
 import { type DayDesk, openDesk } from './testing/days/desk';
-import { diary } from './testing/days/diary';
-import { type Dice, diceFor } from './testing/days/dice';
 import { watchLaws } from './testing/days/laws';
 import { cutLine } from './testing/days/lines';
 import { type DayMarket, openMarket } from './testing/days/market';
-import { prepareDays } from './testing/days/page';
-import { guardSurroundings, pass } from './testing/days/pageLife';
 import { cooldownOf, type Day, drawDay, type Trouble } from './testing/days/plan';
-import { chosenSeeds } from './testing/days/seeds';
 import { seatTrader } from './testing/days/trader';
-import { setWeather } from './testing/days/weather';
 
 // A whole day takes its time.
 vi.setConfig({ testTimeout: 600_000 });

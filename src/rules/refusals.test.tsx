@@ -3,10 +3,10 @@
 // the end every account holds what he has left it, and only what stays open against his will is named.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
-import { diary } from './testing/days/diary';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
-import { chosenSeeds } from './testing/days/seeds';
+import { diary } from './testing/common/diary';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
+import { chosenSeeds } from './testing/common/seeds';
 import { CE, deeds, type Position } from './testing/refusals/deeds';
 import {
   holdingsDue,

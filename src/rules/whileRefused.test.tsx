@@ -2,9 +2,9 @@
 // A broker refuses an exit, lets it rest or fills it unheard, and something else happens meanwhile: each of these has once
 // left an account open in silence, closed what was to stay, or opened anything twice.
 import { expect, vi } from 'vitest';
-import { diceFor } from './testing/days/dice';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
+import { diceFor } from './testing/common/dice';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import {

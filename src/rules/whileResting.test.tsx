@@ -3,8 +3,8 @@
 // open and guarded, and nothing is closed twice.
 import { expect, vi } from 'vitest';
 import { now } from '../model';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import {

@@ -2,8 +2,8 @@
 // A roll buys back what he holds and sells the next strike, and a broker refuses one of the two: no account may end with both,
 // or with neither in silence.
 import { expect, vi } from 'vitest';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
 import { LOT, symbolOf, tooSoon } from './testing/scenes/brokers';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import { CE, FAMILY, HELD, NEXT, PRIMARY, playMoments } from './testing/scenes/moments';

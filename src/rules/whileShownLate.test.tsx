@@ -2,10 +2,10 @@
 // Brokers show late, or not at all, what has been traded, and a night or another page comes between: each of these has once left
 // an account open in silence, closed what was to stay, or opened anything twice.
 import { expect, vi } from 'vitest';
-import { diceFor } from './testing/days/dice';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
-import { changeReadings } from './testing/days/weather';
+import { diceFor } from './testing/common/dice';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
+import { changeReadings } from './testing/common/weather';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import { CE, FAMILY, HELD, NEXT, PRIMARY, playMoments, refuseLevel } from './testing/scenes/moments';

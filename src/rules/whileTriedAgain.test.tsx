@@ -2,8 +2,8 @@
 // What was refused is tried again while he moves its level, trades on paper or at the family alone, or reconciles: each of these
 // has once left an account open in silence, closed what was to stay, or opened anything twice.
 import { expect, vi } from 'vitest';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import {

@@ -2,8 +2,8 @@
 // Exits fill in parts, rest or are cut short while he and his levels trade on: each of these has once left an account open in
 // silence, closed what was to stay, or opened anything twice.
 import { expect, vi } from 'vitest';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { nextLevel, passLevel, setLevel } from './testing/scenes/levels';
 import { CE, FAMILY, HELD, NEXT, PRIMARY, playMoments, refuseLevel } from './testing/scenes/moments';

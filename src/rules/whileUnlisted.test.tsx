@@ -3,10 +3,10 @@
 // which he has set them, and act on no other.
 import { expect, vi } from 'vitest';
 import { now } from '../model';
-import { diceFor } from './testing/days/dice';
-import { prepareDays } from './testing/days/page';
-import { pass } from './testing/days/pageLife';
-import { changeReadings } from './testing/days/weather';
+import { diceFor } from './testing/common/dice';
+import { prepareDays } from './testing/common/page';
+import { pass } from './testing/common/pageLife';
+import { changeReadings } from './testing/common/weather';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import { CE, FAMILY, HELD, NEXT, PRIMARY, playMoments } from './testing/scenes/moments';

@@ -1,5 +1,5 @@
 import type { UserSettings } from '../../../model';
-import { pass } from '../days/pageLife';
+import { pass } from '../common/pageLife';
 import { LOT, symbolOf } from '../scenes/brokers';
 import { type LevelPart, passLevel, setLevel } from '../scenes/levels';
 import type { LevelKind } from '../scenes/program';

@@ -1,5 +1,5 @@
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
-import { diceFor } from '../days/dice';
+import { diceFor } from '../common/dice';
 import { LOT } from '../scenes/brokers';
 import { nextLevel } from '../scenes/levels';
 import { drawOpening, type Setup } from '../scenes/scene';

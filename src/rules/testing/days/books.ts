@@ -1,9 +1,9 @@
 import type { Sandbox, TradingAccount } from '../../../../sandbox';
 import type { User } from '../../../../sandbox/services/userStore';
 import { type BrokerAccount, now } from '../../../model';
+import { diary } from '../common/diary';
 import { hideCarried } from '../figures/truth';
 import { LOT } from './deeds';
-import { diary } from './diary';
 import type { Day } from './plan';
 
 export interface BookedOrder {

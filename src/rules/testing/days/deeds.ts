@@ -19,11 +19,11 @@ import { mtmSlTargetKey } from '../../keys';
 import { noteMtm } from '../../mtm/mtmOfToday';
 import * as rules from '../../page';
 import { AUTO_DELTA_METHODS } from '../../records';
+import type { Dice } from '../common/dice';
+import { pass } from '../common/pageLife';
 import { scheduleExit } from '../scheduleExit';
 import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../steppingRules';
 import type { Hands } from './dashboard';
-import type { Dice } from './dice';
-import { pass } from './pageLife';
 import type { TraderStop } from './stops';
 
 export const LOT = 65;

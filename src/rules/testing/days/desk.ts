@@ -3,16 +3,16 @@ import { expect, vi } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../../sandbox';
 import { atmValuesKey } from '../../../marketdata';
 import { positionsStoryKey, type UserSettings, userSettingsKey } from '../../../model';
+import { diary } from '../common/diary';
+import { diceFor } from '../common/dice';
+import { OPENING_MS, pass } from '../common/pageLife';
+import { fillImmediateOrders } from '../common/weather';
 import { signInFamily } from '../familyPage';
 import { ADDRESSES, type Address } from '../lives/addresses';
 import { keepLives } from '../lives/lives';
 import { bookOf, carryIn, paperBookOf } from './books';
-import { diary } from './diary';
-import { diceFor } from './dice';
-import { OPENING_MS, pass } from './pageLife';
 import type { Day } from './plan';
 import type { DayPage } from './program';
-import { fillImmediateOrders } from './weather';
 
 const noteOrders = (client: TradingAccount) =>
   client.on('order', ({ side, quantity, contract }, change) => {

@@ -1,11 +1,11 @@
 import { now, seriesOf } from '../../../model';
+import { diary } from '../common/diary';
+import { pass } from '../common/pageLife';
+import type { OutsideTrade } from '../common/weather';
 import { watchNotices } from '../lives/board';
 import type { Book, BookedOrder } from './books';
 import { isTurned, opens } from './deeds';
-import { diary } from './diary';
-import { pass } from './pageLife';
 import { DUE_MS, watchStops } from './stops';
-import type { OutsideTrade } from './weather';
 
 /** Longer than the program waits for any order, shorter than its countdown to a report of mismatches. */
 const QUIET = 13_000;

@@ -1,5 +1,5 @@
 import type { Sandbox, TradingAccount } from '../../../../sandbox';
-import type { Dice } from './dice';
+import type { Dice } from '../common/dice';
 import type { Trouble } from './plan';
 
 const FEEDS = [

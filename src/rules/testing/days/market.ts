@@ -1,6 +1,6 @@
 import type { Sandbox } from '../../../../sandbox';
-import { diary } from './diary';
-import { diceFor } from './dice';
+import { diary } from '../common/diary';
+import { diceFor } from '../common/dice';
 import type { Day } from './plan';
 
 /** A market that stands, but for a tremor, until it is moved. */

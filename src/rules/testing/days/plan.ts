@@ -1,7 +1,7 @@
 import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
+import { type Dice, diceFor } from '../common/dice';
 import { automatic, byHand, endings, LOT } from './deeds';
-import { type Dice, diceFor } from './dice';
 import { drawOwnSettings } from './settings';
 
 /** What may happen to the page's lines in the course of the day. */

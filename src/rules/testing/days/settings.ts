@@ -1,6 +1,6 @@
 import type { UserSettings } from '../../../model';
+import type { Dice } from '../common/dice';
 import { LOT } from './deeds';
-import type { Dice } from './dice';
 
 /** What a trader changes in the settings form, as he would choose it. He leaves the rest as it was. */
 const choices: Record<string, (dice: Dice) => UserSettings> = {

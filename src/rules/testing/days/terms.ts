@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { now } from '../../../model';
+import { diary } from '../common/diary';
 import { trueMtm } from '../figures/truth';
 import { type Book, CARRIED } from './books';
 import { LOT, opens } from './deeds';
 import type { DayDesk } from './desk';
-import { diary } from './diary';
 import type { Day } from './plan';
 import { mostOfOne } from './settings';
 

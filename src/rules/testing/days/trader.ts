@@ -1,8 +1,8 @@
 import { type PositionsStoryRow, positionsStoryKey } from '../../../model';
+import { diary } from '../common/diary';
+import { diceOfAct } from '../common/dice';
 import { type Desk, isTurned } from './deeds';
 import type { DayDesk } from './desk';
-import { diary } from './diary';
-import { diceOfAct } from './dice';
 import type { DayMarket } from './market';
 import type { DayPage } from './program';
 

@@ -1,8 +1,8 @@
 import { type ComponentType, createElement, lazy, useState } from 'react';
 import { vi } from 'vitest';
 import { pause } from '../../../model';
-import { diary } from '../days/diary';
-import { isGone } from '../days/pageLife';
+import { diary } from '../common/diary';
+import { isGone } from '../common/pageLife';
 
 export interface Notice {
   key: unknown;

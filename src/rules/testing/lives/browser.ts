@@ -1,4 +1,4 @@
-import { type Life, lives } from '../days/pageLife';
+import { type Life, lives } from '../common/pageLife';
 
 interface Request {
   life: Life | undefined;

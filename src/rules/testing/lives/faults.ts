@@ -1,7 +1,7 @@
 import type { Fault, Order, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { BrokersAlias } from '../../../model';
-import { lives as pages } from '../days/pageLife';
+import { lives as pages } from '../common/pageLife';
 import { refusePaperOrders } from '../refusePaperOrders';
 import type { Lives } from './lives';
 

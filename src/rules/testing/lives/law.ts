@@ -1,5 +1,5 @@
 import { now } from '../../../model';
-import { diary } from '../days/diary';
+import { diary } from '../common/diary';
 import type { Guard } from './guards';
 
 /** How long a passed stop may take, and how long its trader may not know that it does not act. */

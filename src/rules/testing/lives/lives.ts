@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
-import { diary } from '../days/diary';
-import { type Life, pass, lives as running } from '../days/pageLife';
+import { diary } from '../common/diary';
+import { type Life, pass, lives as running } from '../common/pageLife';
 import type { Address } from './addresses';
 import { forgetNotices, type Screens, showScreens } from './board';
 import { openBrowser } from './browser';

@@ -1,6 +1,6 @@
 import { BrokersAlias } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
-import { diceFor } from '../days/dice';
+import { diceFor } from '../common/dice';
 import { drawHabit } from '../scenes/habits';
 import { ADDRESSES } from './addresses';
 import { faults } from './faults';

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isTradingTime } from '../../../../sandbox/market/market';
 import { type BrokerAccount, clockText, now, timeToday } from '../../../model';
-import { diary } from '../days/diary';
-import { diceFor } from '../days/dice';
-import { pass } from '../days/pageLife';
+import { diary } from '../common/diary';
+import { diceFor } from '../common/dice';
+import { pass } from '../common/pageLife';
 import { LOT } from '../scenes/brokers';
 import type { Scene } from '../scenes/scene';
 import type { Morning } from './plan';

@@ -1,6 +1,6 @@
 import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
-import { type Dice, diceFor } from '../days/dice';
+import { type Dice, diceFor } from '../common/dice';
 import { LOT } from '../scenes/brokers';
 import { type Choices, drawChanges } from '../scenes/changedSettings';
 import { moreStanding, type Standing, standing } from './standing';

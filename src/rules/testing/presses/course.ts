@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-import { diary } from '../days/diary';
-import { diceFor } from '../days/dice';
-import { pass } from '../days/pageLife';
+import { diary } from '../common/diary';
+import { diceFor } from '../common/dice';
+import { pass } from '../common/pageLife';
 import { withoutExpiry } from '../scenes/brokers';
 import type { Scene } from '../scenes/scene';
 import { type Book, copiesOf } from './books';

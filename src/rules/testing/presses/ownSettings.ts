@@ -1,5 +1,5 @@
 import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
-import type { Dice } from '../days/dice';
+import type { Dice } from '../common/dice';
 import { LOT } from '../scenes/brokers';
 import { type Choices, drawChanges } from '../scenes/changedSettings';
 

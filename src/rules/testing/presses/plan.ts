@@ -1,6 +1,6 @@
 import type { BrokerAccount, UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
-import { diceFor } from '../days/dice';
+import { diceFor } from '../common/dice';
 import { LOT } from '../scenes/brokers';
 import { type Book, copiesOf, EXCHANGE_INTERVAL, shifted, traded } from './books';
 import { countsFromStart, drawOwn } from './ownSettings';

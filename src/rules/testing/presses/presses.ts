@@ -1,5 +1,5 @@
 import type { UserSettings } from '../../../model';
-import type { Dice } from '../days/dice';
+import type { Dice } from '../common/dice';
 import { LOT, symbolOf } from '../scenes/brokers';
 import type { Scene } from '../scenes/scene';
 import { type Book, type Copies, EXCHANGE_INTERVAL, shifted, traded } from './books';

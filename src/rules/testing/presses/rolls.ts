@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import { diary } from '../days/diary';
-import { pass } from '../days/pageLife';
+import { diary } from '../common/diary';
+import { pass } from '../common/pageLife';
 import { symbolOf } from '../scenes/brokers';
 import type { Scene } from '../scenes/scene';
 

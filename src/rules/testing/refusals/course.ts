@@ -1,5 +1,5 @@
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
-import { type Dice, diceFor } from '../days/dice';
+import { type Dice, diceFor } from '../common/dice';
 import { type Refusing, slowWaysToRefuse, waysToRefuse } from '../scenes/brokers';
 import type { LevelKind } from '../scenes/program';
 import { drawOpening } from '../scenes/scene';

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { pass } from '../days/pageLife';
+import { pass } from '../common/pageLife';
 import { LOT, REJECTED_AFTER_MS, type Refusing, symbolOf } from '../scenes/brokers';
 import { type LevelPart, passLevel, setLevel } from '../scenes/levels';
 import type { LevelKind } from '../scenes/program';

@@ -1,4 +1,4 @@
-import { type Dice, diceFor } from '../days/dice';
+import { type Dice, diceFor } from '../common/dice';
 import type { Setup } from '../scenes/scene';
 import type { Course } from './course';
 import { CE, deeds, PE, twists } from './deeds';

@@ -1,8 +1,8 @@
 import type { Fault, Order, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { type BrokerAccount, now } from '../../../model';
-import { diary } from '../days/diary';
-import { serviceOf } from '../days/weather';
+import { diary } from '../common/diary';
+import { serviceOf } from '../common/weather';
 
 export const LOT = 65;
 const NEAR = 'NIFTY 11AUG2026 ';

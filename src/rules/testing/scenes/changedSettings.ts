@@ -1,5 +1,5 @@
 import type { UserSettings } from '../../../model';
-import type { Dice } from '../days/dice';
+import type { Dice } from '../common/dice';
 
 /** What a trader may choose in place of what a setting is at first. */
 export type Choices = { readonly [Key in keyof UserSettings]: readonly UserSettings[Key][] };

@@ -1,7 +1,7 @@
 import type { FaultKind, Position, Sandbox, TradingAccount } from '../../../../sandbox';
 import { now } from '../../../model';
-import { type Dice, diceFor } from '../days/dice';
-import { changeReadings, serviceOf } from '../days/weather';
+import { type Dice, diceFor } from '../common/dice';
+import { changeReadings, serviceOf } from '../common/weather';
 
 /** The brokers of these clients do so from then on. */
 type Start = (sandbox: Sandbox, clients: TradingAccount[], dice: Dice) => void;

@@ -1,6 +1,6 @@
 // Moments of a trading day in which a broker refuses, delays or forgets something: what happens, and what it leaves.
 import { expect } from 'vitest';
-import { pass } from '../days/pageLife';
+import { pass } from '../common/pageLife';
 import { LOT } from './brokers';
 import { type LevelPart, passLevel, setLevel } from './levels';
 import type { LevelKind } from './program';

@@ -1,6 +1,6 @@
 import type { Sandbox } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
-import { diary } from '../days/diary';
+import { diary } from '../common/diary';
 import { type openBrokers, symbolOf, withoutExpiry } from './brokers';
 import { paperHoldings } from './paperHoldings';
 

@@ -1,11 +1,11 @@
 import type { Order, Position, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { BrokersAlias, now } from '../../../model';
+import { isTurned } from '../days/deeds';
+import type { Day } from '../days/plan';
 import { refusePaperOrders } from '../refusePaperOrders';
-import { isTurned } from './deeds';
 import { diary } from './diary';
 import { type Dice, diceFor } from './dice';
-import type { Day } from './plan';
 
 /** What of a day the weather goes by. */
 export type Conditions = Pick<Day, 'seed' | 'weather' | 'unlucky' | 'fillsInParts' | 'lags'> &
