@@ -52,7 +52,7 @@ export { useWhenFlat } from './engines/useWhenFlat';
 export { mtmWindowData } from './engines/windowFeeders';
 export { useIsExitTriggred, useRaiseExitFlag } from './exitFlag';
 export { unrealizedMtm } from './mtm/computeBrokerMtm';
-export { levelRefusal } from './mtm/levelRefusal';
+export { levelRefusal, MTM_MISSING, mtmForLevels } from './mtm/levelRefusal';
 export { useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, mtmLevelOf, storedMtmRecord } from './mtm/mtmRecords';
 export { anchorsAt, seedMtmLimitFromSettings } from './mtm/mtmStopLoss';

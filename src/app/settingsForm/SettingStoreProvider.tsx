@@ -4,13 +4,14 @@ import { mtmKey } from '../../execution';
 import { primaryBrokerKey } from '../../model';
 import { userSettingsKey } from '../../model/user/keys';
 import type { UserSettings } from '../../model/user/records';
+import { mtmForLevels } from '../../rules/page';
 import { type SettingStore, SettingStoreContext } from '../settingStore';
 import { validateSettingsForm } from './validateSettingsForm';
 
 /** Of the account that the limits guard: the primary one, and in paper mode the paper account. */
-const currentMtm = (cache: QueryClient): number => {
+const currentMtm = (cache: QueryClient): number | undefined => {
   const primary = cache.getQueryData(primaryBrokerKey);
-  return Number(primary && cache.getQueryData(mtmKey(primary.id))?.data) || 0;
+  return mtmForLevels(primary && cache.getQueryData(mtmKey(primary.id)));
 };
 
 /** A limit that is left as it was saved keeps nothing else from being saved: the MTM may have passed it since. */

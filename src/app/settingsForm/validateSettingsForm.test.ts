@@ -6,12 +6,17 @@ import { validateSettingsForm } from './validateSettingsForm';
 const protectedOrders = { open_order_type: 'Market Protection' };
 
 describe('what is wrong with settings', () => {
-  it.each<[UserSettings, number, Partial<SettingsFormErrors>]>([
+  it.each<[UserSettings, number | undefined, Partial<SettingsFormErrors>]>([
     [{}, 0, {}],
     [{ predefined_mtm_target: '-2000' }, -1500.5, { target: 'Value must be greater than -1500.50.' }],
     [{ predefined_mtm_sl: '-1000' }, -1500.5, { sl: 'Value must be lesser than -1500.50.' }],
     [{ predefined_mtm_sl: '-2000', predefined_mtm_target: 0 }, -1500.5, {}],
     [{ predefined_mtm_target: '' }, 250, {}],
+    [
+      { predefined_mtm_target: '500' },
+      undefined,
+      { target: 'Current MTM not available. Please wait for data.' },
+    ],
     // What the service keeps as 0 is not set; a 0 that was typed is.
     [{ predefined_mtm_target: 0 }, 250, {}],
     [{ predefined_mtm_target: '0' }, 250, { target: 'Value must be greater than 250.00.' }],

@@ -1,16 +1,25 @@
 import { isValidValue, setting } from '../../model';
 import type { UserSettings } from '../../model/user/records';
+import { MTM_MISSING } from '../../rules/page';
 import type { SettingsFormErrors } from '../settingStore';
 
-/** What is wrong with the settings, given the MTM of the primary account in rupees; null when nothing is. */
-type Rule = (settings: UserSettings, mtm: number) => string | null;
+/** What is wrong with the settings, given the MTM of the primary account in rupees if it is known; null when nothing is. */
+type Rule = (settings: UserSettings, mtm: number | undefined) => string | null;
+
+const limitFault = (
+  level: UserSettings['predefined_mtm_sl'],
+  side: 'greater' | 'lesser',
+  mtm: number | undefined,
+): string | null => {
+  if (!isValidValue(level)) return null;
+  if (mtm === undefined) return MTM_MISSING;
+  const isPassed = side === 'greater' ? Number(level) <= mtm : Number(level) >= mtm;
+  return isPassed ? `Value must be ${side} than ${mtm.toFixed(2)}.` : null;
+};
 
 const SettingsValidation: Record<keyof SettingsFormErrors, Rule> = {
-  target: ({ predefined_mtm_target: target }, mtm) =>
-    isValidValue(target) && Number(target) <= mtm ? `Value must be greater than ${mtm.toFixed(2)}.` : null,
-
-  sl: ({ predefined_mtm_sl: stopLoss }, mtm) =>
-    isValidValue(stopLoss) && Number(stopLoss) >= mtm ? `Value must be lesser than ${mtm.toFixed(2)}.` : null,
+  target: ({ predefined_mtm_target: target }, mtm) => limitFault(target, 'greater', mtm),
+  sl: ({ predefined_mtm_sl: stopLoss }, mtm) => limitFault(stopLoss, 'lesser', mtm),
 
   limit: (settings) => {
     const percent = setting(settings, 'limit_price');
@@ -36,7 +45,7 @@ const SettingsValidation: Record<keyof SettingsFormErrors, Rule> = {
   },
 };
 
-export const validateSettingsForm = (settings: UserSettings, mtm: number): SettingsFormErrors => {
+export const validateSettingsForm = (settings: UserSettings, mtm: number | undefined): SettingsFormErrors => {
   const errors = {} as SettingsFormErrors;
   for (const field of Object.keys(SettingsValidation) as (keyof SettingsFormErrors)[])
     errors[field] = SettingsValidation[field](settings, mtm);

@@ -7,7 +7,7 @@ import TextField from '@mui/material/TextField';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useId, useRef, useState } from 'react';
 import { accountLabel, type BrokerAccount } from '../../model';
-import { shiftText, useMtmData } from '../../rules/page';
+import { mtmForLevels, shiftText, useMtmData } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
 import { CommonDialog, InfoLabel, selectMenuProps, useBusy } from '../../ui/page';
@@ -29,7 +29,7 @@ interface FieldProps {
   account: BrokerAccount;
   action: FieldAction;
   value: string;
-  mtm: number;
+  mtm: number | undefined;
   onChange: (value: string) => void;
   onEnter: () => void;
 }
@@ -145,7 +145,7 @@ interface BrokerFieldDialogProps {
 export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }: BrokerFieldDialogProps) => {
   const [values, setValues] = useState(() => prefill(account, action));
   const [isBusy, run] = useBusy();
-  const mtm = useMtmData(account.id).data?.data ?? 0;
+  const mtm = mtmForLevels(useMtmData(account.id).data);
 
   const saveBrokerFieldUpdate = () => {
     const change = changeOf(account.id, action, values, mtm);

@@ -3,6 +3,11 @@ import { changeOf, type FieldAction, type FieldValues } from './accountFields';
 
 const none = { nifty_multiplier: null, sensex_multiplier: null };
 
+it('takes no limit while the MTM that it is compared with is not known, but takes it away', () => {
+  const typed = (value: string) => changeOf(4, 'Target', { value, nifty: null, sensex: null }, undefined);
+  expect([typed('500'), typed('0')]).toEqual([undefined, { id: 4, target: 0 }]);
+});
+
 it.each<[FieldAction, Partial<FieldValues>, object | undefined]>([
   ['Multiplier', { value: '0', nifty: '0', sensex: '' }, { multiplier: 0, ...none }],
   ['Multiplier', { value: '', nifty: '1.5' }, { ...none, multiplier: null, nifty_multiplier: 1.5 }],

@@ -35,8 +35,8 @@ export const prefill = (account: BrokerAccount, action: FieldAction): FieldValue
   return { ...indices, value: String(account[field] ?? 0) };
 };
 
-/** Why a typed number is refused at this MTM of the account; nothing when it is taken. An empty field is taken. */
-export const refusalOf = (action: FieldAction, text: string | null, mtm = 0): string | undefined => {
+/** Why a typed number is refused at this MTM of the account, which may not be known; nothing when it is taken, as an empty field is. */
+export const refusalOf = (action: FieldAction, text: string | null, mtm?: number): string | undefined => {
   if (action === 'Client Code' || !text?.trim()) return undefined;
   if (!/^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(text)) return 'Enter a valid number';
   // 0 switches a limit off.
@@ -53,7 +53,7 @@ export const changeOf = (
   id: number,
   action: FieldAction,
   { value, nifty, sensex }: FieldValues,
-  mtm: number,
+  mtm: number | undefined,
 ): AccountChange | undefined => {
   const typed = action === 'Multiplier' ? [value, nifty, sensex] : [value];
   if (typed.some((text) => refusalOf(action, text, mtm))) return undefined;

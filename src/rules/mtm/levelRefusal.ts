@@ -1,3 +1,5 @@
+import type { AccountMtm } from '../../execution';
+import { isMarketOpen } from '../../marketdata/page';
 import type { LimitKind } from '../records';
 
 const refusals = {
@@ -5,6 +7,22 @@ const refusals = {
   Target: 'Target should be greater than current MTM',
 };
 
+/** Says why a level on the MTM is not taken. */
+export const MTM_MISSING = 'Current MTM not available. Please wait for data.';
+
+/**
+ * With what a new level on an account's MTM is compared; nothing while the market is open and the MTM is not known. Before the
+ * opening it counts from 0.
+ */
+export const mtmForLevels = ({ data, isUnknown }: AccountMtm = { data: 0 }): number | undefined =>
+  isUnknown && isMarketOpen() ? undefined : data;
+
 /** A stop loss lies below the MTM of the moment, a target above it. Nothing for a level on its side. */
-export const levelRefusal = (kind: LimitKind, level: number, mtm: number): string | undefined =>
-  (kind === 'SL' ? level <= mtm : level >= mtm) ? undefined : refusals[kind];
+export const levelRefusal = (
+  kind: LimitKind,
+  level: number,
+  mtm: ReturnType<typeof mtmForLevels>,
+): string | undefined => {
+  if (mtm === undefined) return MTM_MISSING;
+  return (kind === 'SL' ? level <= mtm : level >= mtm) ? undefined : refusals[kind];
+};

@@ -40,8 +40,8 @@ export const updateMTMPredefine = (
   seedMtmLimitFromSettings(cache, kind, settings);
 };
 
-/** From here the next steps of a trailing stop loss count. */
-export const anchorsAt = (mtm: number) => ({
+/** From here the next steps of a trailing stop loss count: from the next MTM that is known where this one is not. */
+export const anchorsAt = (mtm = 0) => ({
   slAnchorMtm: mtm,
   highestMtmSeen: mtm,
   // Before the opening the MTM may be that of the day before.

@@ -70,6 +70,10 @@ test('an MTM that is not known does not pass for 0', async () => {
     act(() => page.tick());
     expect(page.text()).toContain('MTM :–');
   });
+  // It may have been passed long ago, and would close everything once the MTM is known.
+  await userEvent.setup().type(screen.getByRole('textbox', { name: 'Target' }), '500{Enter}');
+  await vi.waitFor(() => expect(page.text()).toContain('Current MTM not available'));
+  expect(page.cache.getQueryData(mtmSlTargetKey('Target'))?.value ?? null).toBeNull();
 });
 
 test('a level is saved where it makes sense, and kept for the next start', async () => {

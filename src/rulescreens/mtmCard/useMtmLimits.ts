@@ -7,6 +7,7 @@ import {
   changeMtmRecord,
   clearMtmLimit,
   levelRefusal,
+  mtmForLevels,
   mtmSettingOf,
   useSaveMtmLimits,
 } from '../../rules/page';
@@ -16,7 +17,7 @@ import { readLevel } from './mtmLimits';
 export const useMtmLimits = (accountId: number) => {
   const cache = useQueryClient();
   /** At this moment: a level is saved seconds after it was typed. */
-  const currentMtm = () => cache.getQueryData(mtmKey(accountId))?.data ?? 0;
+  const currentMtm = () => mtmForLevels(cache.getQueryData(mtmKey(accountId)));
   const save = useSaveMtmLimits();
 
   const clear = async (kind: LimitKind): Promise<boolean> => {

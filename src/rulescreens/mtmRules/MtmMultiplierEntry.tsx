@@ -12,6 +12,8 @@ import { useXtsBalance } from '../../orderupdates/page';
 import type { MtmMultiplierRule } from '../../rules';
 import {
   addMtmMultiplierRule,
+  MTM_MISSING,
+  mtmForLevels,
   removeMtmMultiplierRule,
   useIsTradingOnPaper,
   useMtmMultiplierRule,
@@ -50,7 +52,8 @@ const useRuleRows = (primary: BrokerAccount) => {
   });
 
   const addMultiplierRule = () => {
-    const mtm = cache.getQueryData(mtmKey(primary.id))?.data ?? 0;
+    const mtm = mtmForLevels(cache.getQueryData(mtmKey(primary.id)));
+    if (mtm === undefined) return setError(MTM_MISSING);
     const fault = validateMultiplierRule(draft, stored, mtm);
     setError(fault);
     if (fault) return;
