@@ -85,8 +85,13 @@ const whereItEnds = ({ due, held, primary }: Position) => (owes(primary) ? held 
 const closesAtBroker = (lotsOf: (choices: Choices) => number): Deed => ({
   isPlain: true,
   except: ['paper'],
-  do: ({ closeAtBroker }, choices) =>
-    closeAtBroker(choices.other, CE, lotsOf(choices) * MULTIPLIERS[choices.other]! * LOT),
+  do: ({ closeAtBroker, bought }, choices) => {
+    const { other, resting } = choices;
+    const lot = MULTIPLIERS[other]! * LOT;
+    // An exit that rests gives way to him. Beside one that is about to fill he closes what that leaves: both would fill.
+    const taken = resting?.account === other ? 0 : bought(other, CE);
+    closeAtBroker(other, CE, Math.min(lotsOf(choices) * lot, HELD * lot - taken));
+  },
   leaves: ({ due, held, option, account, primary }, choices) => {
     const { other } = choices;
     if (option !== CE || (other !== 0 && other !== account)) return due;

@@ -164,8 +164,8 @@ export const openBrokers = (
       const client = clients[account]!;
       const { depth } = client;
       client.depth = Number.POSITIVE_INFINITY;
-      const sold = -(holdingsOf(client)[option] ?? 0);
-      if (sold > 0) trade(account, option, Math.min(units, sold));
+      const closed = Math.min(units, -(holdingsOf(client)[option] ?? 0));
+      if (closed > 0) trade(account, option, closed);
       client.depth = depth;
     },
   };
