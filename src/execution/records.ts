@@ -114,6 +114,8 @@ export interface OrderExecutor {
   cutTo: (quantity: number) => void;
   /** After a failure: the broker may have taken the order all the same. */
   isUnclear?: boolean;
+  /** An exit that the trader has pressed finds nothing left to close, and is not sent. */
+  isNeedless?: boolean;
   /** After an answer: the broker has rejected the order since, or what was left of it. */
   isRejected?: () => boolean;
   /** Meant to close or reduce a position. */

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { getOrderId } from '../../gateway';
 import { BrokersAlias, setting, userSettingsKey, within } from '../../model';
 import { verifyOrder } from '../orderBook';
@@ -89,6 +90,13 @@ export class OrderRun {
 /** An exit waits no longer for the order before it, whose answer may stay away until the connection is given up. */
 const EXIT_PATIENCE_MS = 1000;
 
+/** Whoever presses a key hears of it where nothing comes of that. */
+const nameNeedless = (orders: readonly OrderExecutor[]): void => {
+  if (orders.length === 0 || !orders.every(({ isNeedless }) => isNeedless)) return;
+  const options = new Set(orders.map(({ tradingSymbol }) => tradingSymbol));
+  enqueueSnackbar(`Nothing is ordered: no ${[...options].join(', ')} is left to close`, { variant: 'info' });
+};
+
 interface Run<Orders> extends FlowPage {
   buys?: Orders[];
   sells?: Orders[];
@@ -126,6 +134,7 @@ export const runLegs = async ({
 
   const accounts = new Set(sides.flat().map(({ brokerId }) => brokerId));
   await Promise.all([...accounts].map(runAccount));
+  nameNeedless(sides.flat());
   return run.end();
 };
 

@@ -290,6 +290,37 @@ describe('live orders', () => {
     await vi.advanceTimersByTimeAsync(1000);
   });
 
+  it('an exit says so where the sale that it waits for is bought back before it can leave', async () => {
+    vi.useFakeTimers({ now: new Date('2026-12-28T12:00:00') });
+    const primaryBroker = primaryAccount();
+    const cache = cacheWith([primaryBroker]);
+    const show = (units: number) => {
+      const row = {
+        tradingSymbol: CALL,
+        closedSellQuantity: units,
+        closedBuyQuantity: units,
+        netQuantity: 0,
+      };
+      cache.setQueryData(positionsStoryKey(1), { data: [row as PositionsStoryRow] });
+      settleOrders(cache, 1);
+    };
+    registerBookReader(cache, 1, async () => true);
+    show(0);
+    void place(cache, { orderSide: 'SELL' });
+    const legs = [{ tradingSymbol: CALL, action: 'BUY', netQuantity: 65, isExit: true } as const];
+    const exit = { cache, setTimestamp: () => {}, legs, primaryBroker, exitId: undefined };
+    void exitMultiplePositions(exit);
+    await vi.advanceTimersByTimeAsync(100);
+    void place(cache);
+    await vi.advanceTimersByTimeAsync(100);
+    show(65);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect([sent(), notices()]).toEqual([
+      ['1:65', '1:65'],
+      [`Nothing is ordered: no ${CALL} is left to close`],
+    ]);
+  });
+
   it('an exit of everything calls off what waits in a lane, and closes what has left', async () => {
     const account = primaryAccount({ rate_limit: 1 });
     const cache = cacheWith([account]);

@@ -1,7 +1,7 @@
 import { PAPER_ACCOUNT_ID, pause, setting } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../../records';
-import { isPricedByTrader, openingSide } from '../../ticket';
+import { isExitByHand, isPricedByTrader, openingSide } from '../../ticket';
 import { decidePart, type ExitToWatch, type OrderDecision, type OrderSlice } from '../decide/decideOrders';
 import type { Occasion } from '../decide/exitPlan';
 import { netQuantity } from '../decide/orderLimits';
@@ -38,9 +38,8 @@ const LOOK_AGAIN_MS = 1000;
 const MOST_MISSING = 10;
 
 /** What has become of a part of an exit, as of an order. */
-interface Outcome {
+interface Outcome extends Pick<OrderExecutor, 'isUnclear' | 'isNeedless'> {
   answer: OrderResult | null;
-  isUnclear?: boolean;
 }
 
 const beginToWait = (since = performance.now()): Waited => ({ for: ['reading'], since });
@@ -100,13 +99,18 @@ const placeLater = async (
   const isEntryKnown = await awaitOpenEntry(cache, missing, openingSide(ticket), patience);
   // What the story shows by now is closed in any case.
   const rest = placeNow(ticket, missing, waited);
-  if (!isEntryKnown && rest.quantity < missing.quantity) nameOpenEntry(missing);
-  return outcomeOfAll([await rest.outcome, await outcome]);
+  const outcomes = [rest.outcome, outcome];
+  if (!isEntryKnown && rest.quantity < missing.quantity) {
+    nameOpenEntry(missing);
+    outcomes.push(Promise.resolve({ answer: null }));
+  }
+  return outcomeOfAll(await Promise.all(outcomes));
 };
 
 const outcomeOfAll = (outcomes: Outcome[]): Outcome => ({
   answer: outcomes.find(({ answer }) => answer)?.answer ?? null,
   isUnclear: outcomes.some(({ isUnclear }) => isUnclear),
+  isNeedless: outcomes.every(({ isNeedless }) => isNeedless),
 });
 
 /** Places what a part of an exit comes to at this moment, and answers how much that is. */
@@ -124,7 +128,9 @@ const placeNow = (
   logWaited(ticket, part, slices, waited);
   const orders = slices.map(async (slice): Promise<Outcome> => {
     const executor = executorOf(ticket, decision, slice, market, waited);
-    return { answer: await executor.execute(), isUnclear: executor.isUnclear };
+    const answer = await executor.execute();
+    const { isUnclear, isNeedless } = executor;
+    return { answer, isUnclear, isNeedless };
   });
   return {
     quantity: slices.reduce((sum, slice) => sum + slice.quantity, 0),
@@ -159,6 +165,9 @@ const executorOf = (
     noteUnclear: () => {
       executor.isUnclear = true;
     },
+    noteNeedless: () => {
+      executor.isNeedless = isExitByHand(ticket);
+    },
   };
   // A paper order is on its way at once; its executor only waits for it.
   const onPaper = account.id === PAPER_ACCOUNT_ID && !after ? carryOut(order) : undefined;
@@ -191,8 +200,9 @@ const carryOutLater = async (order: Order, occasion: Occasion): Promise<OrderRes
   const { ticket, slice, counted, decidedAt, waited = beginToWait(decidedAt) } = order;
   const exits = sideOrdersOf(ticket.queryClient, slice.account.id, slice.tradingSymbol, ticket.orderSide);
   const later = placeLater(ticket, slice, withOccasion(waited, occasion), counted);
-  const { answer, isUnclear } = await awaitPart(exits, later);
+  const { answer, isUnclear, isNeedless } = await awaitPart(exits, later);
   if (isUnclear) order.noteUnclear();
+  if (isNeedless) order.noteNeedless();
   return answer;
 };
 

@@ -69,6 +69,8 @@ export interface Order {
   isRefused?: boolean;
   /** It has failed, but the broker may have taken it all the same. */
   noteUnclear: () => void;
+  /** It is not sent: nothing is left for it to close. */
+  noteNeedless: () => void;
 }
 
 /** Thrown in place of sending, so that the lane takes no rest for the order. */
@@ -210,6 +212,7 @@ const dropIfCalledOff = (order: Order, failure: unknown): null => {
   const { ticket, slice, counted, isCalledOff } = order;
   if (failure === NOTHING_LEFT) {
     counted?.takeBack();
+    order.noteNeedless();
     return null;
   }
   if (failure !== CALLED_OFF) throw failure;
