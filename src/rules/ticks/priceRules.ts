@@ -153,8 +153,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
 const handlePriceCheckRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
   const { cache, primary } = page;
   const rule = priceChecks.read(cache, row.instrumentId);
-  // The strike that it sells again is found by the prices of others.
-  if (!rule || rule.isApplied || !mayRulesAct()) return;
+  if (!rule || rule.isApplied) return;
   const isReached = isPriceChecked(rule, price, primary.brokerName);
   if (isReached && !isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
 };
@@ -191,6 +190,7 @@ export const followPriceRules = (row: PositionsStoryRow, price: number, page: Ti
     finishPriceRules(row, page);
     return;
   }
+  if (!mayRulesAct()) return;
   handlePriceCheckRules(row, price, page);
   handlePriceActionRules(row, price, page);
 };

@@ -154,6 +154,21 @@ it.each([
 });
 
 it.each([
+  ['check', check],
+  ['action', action],
+])('a price %s waits for the first prices of the day', async (_, values) => {
+  const sentAt = async (time: string) => {
+    followClock({ time: new Date(`2026-12-28T${time}`).getTime(), at: Date.now(), rate: 0 });
+    for (const price of [151, 152]) book.tick(CALL, price);
+    await settle();
+    return book.sent.length;
+  };
+  book.quote({ 'CE 24000': 100, 'CE 24050': 90 });
+  submit(values);
+  expect([await sentAt('09:15:00.500'), await sentAt('09:15:03')]).toEqual([0, 1]);
+});
+
+it.each([
   ['Price check', check, 'PC 24050'],
   ['Price action', action, 'PA 24050'],
 ])('a "%s" whose exit nobody has taken acts again after ten seconds, and tells of that', async (...trial) => {
