@@ -37,6 +37,7 @@ export {
   type RollingRule,
   type RollingRuleRow,
   type RuleDescription,
+  type RuleKind,
   type SecondaryBrokerRuleAction,
   SHIFT_MODES,
   STRIKE_TYPES,

@@ -1,3 +1,4 @@
+export { isRuleActive } from './armed/countArmed';
 export { endingText, leftOpenText, shiftText } from './armed/endingTexts';
 export { newPrimaryText } from './armed/newPrimary';
 export { endedByPaper, tellWhatPaperEnded, tellWhenLive, toPaperText } from './armed/toPaper';

@@ -1,38 +1,66 @@
+// @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
-import { expect, it } from 'vitest';
-import { userSettingsKey } from '../../model';
-import type { RuleDescription } from '../../rules';
-import { defaultsFor, reasonToStay, type SelectionRules } from './changeInstrument';
+import { beforeEach, expect, it } from 'vitest';
+import { applyDeploymentSettings, type DeploymentSettings, userSettingsKey } from '../../model';
+import {
+  atmSlTargetKey,
+  type ChurningRule,
+  churningRulesKey,
+  type PairRule,
+  type RuleDescription,
+  type RuleKind,
+  ruleDescriptionsKey,
+  type TimeBasedEntryRule,
+  timeBasedEntryRulesKey,
+} from '../../rules';
+import { pairRulesKey } from '../../rules/keys';
+import { defaultsFor, reasonToStay } from './changeInstrument';
 
-const noRules: SelectionRules = {
-  atmLimits: [null, undefined],
-  descriptions: [],
-  atmEntries: [],
-  multilegs: { data: [] },
-  churnings: undefined,
-  timeBasedEntries: [],
-  autoDelta: null,
-};
-const described = (...queryKey: unknown[]): RuleDescription => ({ queryKey, desc: '', strike: '' });
+beforeEach(() => applyDeploymentSettings({ model: { storeHashKey: 'test' } } as DeploymentSettings));
+
+const timeEntries = (cache: QueryClient, ...areMade: boolean[]) =>
+  cache.setQueryData(
+    timeBasedEntryRulesKey,
+    areMade.map((isApplied) => ({ isApplied }) as TimeBasedEntryRule),
+  );
+const lineOf = (kind: RuleKind): RuleDescription => ({ queryKey: ['Rules', kind], desc: '', strike: '' });
 
 const LIMIT = "You're not able to change instruments while Atm SL/Target is active";
 const RULE = "You're not able to change instruments while rule is active";
 
-it.each([
-  [{}, undefined],
-  [{ descriptions: [described('Rules', 'PriceDiff')] }, undefined],
-  [{ descriptions: [described('Rules', 'PriceDiff'), described('Rules', 'RangeCheck')] }, RULE],
-  [{ atmEntries: { data: [{}] } }, RULE],
-  [{ multilegs: { data: [{}] } }, RULE],
-  [{ churnings: [{}] }, RULE],
-  [{ churnings: [{}], atmLimits: [{ value: '150' }, null] }, LIMIT],
-  [{ atmLimits: [null, { value: '' }] }, undefined],
-  [{ timeBasedEntries: [{ isApplied: true }] }, undefined],
-  [{ timeBasedEntries: [{ isApplied: true }, {}] }, RULE],
-  [{ autoDelta: {} }, undefined],
-  [{ autoDelta: { upperBound: 5 } }, RULE],
-])('with %j the selection is held back by %s', (rules, reason) => {
-  expect(reasonToStay({ ...noRules, ...rules } as SelectionRules)).toBe(reason);
+it.each<[string, (cache: QueryClient) => unknown, string | undefined]>([
+  ['no rule', () => {}, undefined],
+  [
+    'a price difference',
+    (cache) => cache.setQueryData(ruleDescriptionsKey, [lineOf('PriceDiff')]),
+    undefined,
+  ],
+  [
+    'a range check beside one',
+    (cache) => cache.setQueryData(ruleDescriptionsKey, [lineOf('PriceDiff'), lineOf('RangeCheck')]),
+    RULE,
+  ],
+  ['a pair rule', (cache) => cache.setQueryData(pairRulesKey, { data: [{} as PairRule] }), undefined],
+  ['a churning rule', (cache) => cache.setQueryData(churningRulesKey, [{} as ChurningRule]), RULE],
+  [
+    'a limit on the ATM straddle beside one',
+    (cache) => {
+      cache.setQueryData(churningRulesKey, [{} as ChurningRule]);
+      cache.setQueryData(atmSlTargetKey('SL'), { value: '150' });
+    },
+    LIMIT,
+  ],
+  [
+    'a limit without a level',
+    (cache) => cache.setQueryData(atmSlTargetKey('Target'), { value: '' }),
+    undefined,
+  ],
+  ['a timed entry that has been made', (cache) => timeEntries(cache, true), undefined],
+  ['one that is still to be made', (cache) => timeEntries(cache, true, false), RULE],
+])('looks whether %s holds the selection back', (_, arm, reason) => {
+  const cache = new QueryClient();
+  arm(cache);
+  expect(reasonToStay(cache)).toBe(reason);
 });
 
 const contract = (expiry: string, LotSize: number) => ({ expiry, LotSize, FreezeQty: 1801 });

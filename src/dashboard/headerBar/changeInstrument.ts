@@ -9,44 +9,37 @@ import {
   setting,
   userSettingsKey,
 } from '../../model';
-import type {
-  AtmEntryRule,
-  AtmSlTargetRecord,
-  AutoDeltaRule,
-  ChurningRule,
-  MultilegRule,
-  RuleDescription,
-  TimeBasedEntryRule,
-} from '../../rules';
+import type { RuleKind } from '../../rules';
+import { isRuleActive, readAtmLevel } from '../../rules/page';
 
-type Listed<Rule> = readonly Rule[] | { data: readonly Rule[] } | null | undefined;
-
-/** The rules that trade whatever is selected when they fire. */
-export interface SelectionRules {
-  atmLimits: readonly (AtmSlTargetRecord | null | undefined)[];
-  descriptions: readonly RuleDescription[] | undefined;
-  atmEntries: Listed<AtmEntryRule>;
-  multilegs: Listed<MultilegRule>;
-  churnings: Listed<ChurningRule>;
-  timeBasedEntries: Listed<TimeBasedEntryRule>;
-  autoDelta: AutoDeltaRule | null | undefined;
-}
-
-const listOf = <Rule>(entry: Listed<Rule>): readonly Rule[] =>
-  (entry && 'data' in entry ? entry.data : entry) ?? [];
+/** Whether a rule trades whatever is selected when it fires. The others name what they trade. */
+const tradesSelection: Record<RuleKind, boolean> = {
+  ATM: true,
+  Multileg: true,
+  TimeBasedEntry: true,
+  Churning: true,
+  AutoDelta: true,
+  Straddle: true,
+  Strangle: true,
+  PriceCheck: true,
+  PriceAction: true,
+  RangeCheck: true,
+  PriceDiff: false,
+  Pair: false,
+  Calendar: false,
+  Ratio: false,
+  Rolling: false,
+  MtmMultiplier: false,
+};
+const selectionRules = (Object.keys(tradesSelection) as RuleKind[]).filter((kind) => tradesSelection[kind]);
 
 /** Why the selected underlying and contract must stay; nothing when they may change. */
-export const reasonToStay = (rules: SelectionRules): string | undefined => {
-  if (rules.atmLimits.some((limit) => isValidValue(limit?.value))) {
+export const reasonToStay = (cache: QueryClient): string | undefined => {
+  if ((['SL', 'Target'] as const).some((kind) => isValidValue(readAtmLevel(cache, kind)?.value)))
     return "You're not able to change instruments while Atm SL/Target is active";
-  }
-  const isActive =
-    // A price difference names its own options.
-    (rules.descriptions ?? []).some(({ queryKey }) => !queryKey.includes('PriceDiff')) ||
-    [rules.atmEntries, rules.multilegs, rules.churnings].some((entry) => listOf<unknown>(entry).length > 0) ||
-    listOf(rules.timeBasedEntries).some(({ isApplied }) => !isApplied) ||
-    Object.keys(rules.autoDelta ?? {}).length > 0;
-  return isActive ? "You're not able to change instruments while rule is active" : undefined;
+  return selectionRules.some((kind) => isRuleActive(cache, kind))
+    ? "You're not able to change instruments while rule is active"
+    : undefined;
 };
 
 /** With what trading of an underlying begins: its first contract, a quantity in units, a hedge distance in points. */

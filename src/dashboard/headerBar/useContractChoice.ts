@@ -8,47 +8,8 @@ import {
   storedOrderQuantity,
 } from '../../model';
 import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
-import {
-  atmEntryRulesKey,
-  atmSlTargetKey,
-  autoDeltaRuleKey,
-  churningRulesKey,
-  multilegRulesKey,
-  ruleDescriptionsKey,
-  timeBasedEntryRulesKey,
-} from '../../rules';
-import {
-  useAtmRules,
-  useAutoDelta,
-  useMultilegRules,
-  useRulesDesc,
-  useSLTargetAtmData,
-  useTimeRule,
-} from '../../rules/page';
 import { logInfo } from '../../shell/logging/page';
-import { defaultsFor, reasonToStay, type SelectionRules } from './changeInstrument';
-
-/** Brings the rules that storage holds into the cache, and answers what the cache holds when it is asked. */
-const useSelectionRules = (): (() => SelectionRules) => {
-  const cache = useQueryClient();
-  useSLTargetAtmData('SL');
-  useSLTargetAtmData('Target');
-  useRulesDesc();
-  useAtmRules();
-  useMultilegRules();
-  useTimeRule();
-  useAutoDelta();
-  // The churning rules are brought by their engine: they change with every price, and would draw the whole bar anew.
-  return () => ({
-    atmLimits: [cache.getQueryData(atmSlTargetKey('SL')), cache.getQueryData(atmSlTargetKey('Target'))],
-    descriptions: cache.getQueryData(ruleDescriptionsKey),
-    atmEntries: cache.getQueryData(atmEntryRulesKey),
-    multilegs: cache.getQueryData(multilegRulesKey),
-    churnings: cache.getQueryData(churningRulesKey),
-    timeBasedEntries: cache.getQueryData(timeBasedEntryRulesKey),
-    autoDelta: cache.getQueryData(autoDeltaRuleKey),
-  });
-};
+import { defaultsFor, reasonToStay } from './changeInstrument';
 
 /** With Alt. */
 const shortcuts: Readonly<Record<string, string>> = { n: 'NIFTY', s: 'SENSEX' };
@@ -58,10 +19,9 @@ export const useContractChoice = () => {
   const cache = useQueryClient();
   const store = useInstrumentStoreContext();
   const { setHedgeDistance, setOrderQuantity } = useOrderStoreContext();
-  const rulesNow = useSelectionRules();
 
   const mayChange = (): boolean => {
-    const reason = reasonToStay(rulesNow());
+    const reason = reasonToStay(cache);
     if (reason) enqueueSnackbar(reason, { variant: 'warning' });
     return !reason;
   };

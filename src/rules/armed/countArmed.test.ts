@@ -73,7 +73,7 @@ it('names what watches the open positions, and every rule as the trader counts i
     instrumentName: 'NIFTY',
   } as RollingRule;
   cache.setQueryData(rollingRulesKey(26000), [half, half]);
-  cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: [], strike: '' }]);
+  cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: ['Rules', 'Straddle'], strike: '' }]);
   timeBasedEntryRules.add(cache, { id: '1', isApplied: true } as TimeBasedEntryRule);
   for (const list of [pairRules, churningRules, calendarRules, ratioRules]) list.add(cache, {} as never);
   expect(nameArmed(cache)).toBe(

@@ -15,13 +15,26 @@ import {
 import { getStoredValue, readList } from '../../model/page';
 import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
 import { readSlTarget } from '../../orderupdates/page';
-import { readDescriptions } from '../descriptions';
+import { isOfKind, readDescriptions } from '../descriptions';
 import { readAtmLevel } from '../engines/atmLimits/atmLevels';
-import { steppingLists } from '../engines/steps/ruleSteps';
 import { autoDeltaRuleKey, mtmMultiplierRulesKey, mtmSlTargetKey, rulesOfKindKey } from '../keys';
 import { storedMtmRecord } from '../mtm/mtmRecords';
-import { type LimitKind, ROLLING_OPTIONS, type RollingRule } from '../records';
-import { atmEntryRules, multilegRules, timeBasedEntryRules } from '../ruleLists';
+import {
+  type AutoDeltaRule,
+  type LimitKind,
+  ROLLING_OPTIONS,
+  type RollingRule,
+  type RuleKind,
+} from '../records';
+import {
+  atmEntryRules,
+  calendarRules,
+  churningRules,
+  multilegRules,
+  pairRules,
+  ratioRules,
+  timeBasedEntryRules,
+} from '../ruleLists';
 import { storedAutoDeltaRule, storedMtmMultiplierRules } from '../storedKeys';
 
 const limitKinds: readonly LimitKind[] = ['SL', 'Target'];
@@ -64,29 +77,47 @@ const countAccountLimits = (cache: QueryClient): number => {
 /** The two bands of a half interval are one rule to the trader. */
 const rollingRules = (cache: QueryClient) => {
   const lists = cache.getQueriesData<RollingRule[] | null>({ queryKey: rulesOfKindKey('Rolling') });
-  return new Set(
-    lists
-      .flatMap(([, rules]) => rules ?? [])
-      .map((rule) =>
-        rule.selectedRollingOption === ROLLING_OPTIONS.HALF_INTERVAL ? rule.instrumentName : rule,
-      ),
-  );
+  const rules = lists
+    .flatMap(([, list]) => list ?? [])
+    .map((rule) =>
+      rule.selectedRollingOption === ROLLING_OPTIONS.HALF_INTERVAL ? rule.instrumentName : rule,
+    );
+  return [...new Set(rules)];
 };
 
-/** As many as the lists of active rules show. */
-const countRules = (cache: QueryClient): number => {
-  const autoDelta = cache.getQueryData(autoDeltaRuleKey) ?? getStoredValue(storedAutoDeltaRule);
-  return [
-    ...atmEntryRules.read(cache).filter(({ atmEntryPrice }) => atmEntryPrice),
-    ...multilegRules.read(cache).filter(({ atmEntryPrice }) => atmEntryPrice),
-    ...timeBasedEntryRules.read(cache).filter(({ isApplied }) => !isApplied),
-    ...rollingRules(cache),
-    ...(autoDelta ? [autoDelta] : []),
-    ...readList(cache, mtmMultiplierRulesKey, storedMtmMultiplierRules),
-    ...readDescriptions(cache),
-    ...steppingLists.flatMap((list) => list.read(cache)),
-  ].length;
+const autoDeltaRules = (cache: QueryClient): AutoDeltaRule[] => {
+  const rule = cache.getQueryData(autoDeltaRuleKey) ?? getStoredValue(storedAutoDeltaRule);
+  return rule ? [rule] : [];
 };
+
+const linesOf = (kind: RuleKind) => (cache: QueryClient) =>
+  readDescriptions(cache).filter((line) => isOfKind(line, kind));
+
+/** The rules of each kind that the lists of active rules show. */
+const activeRules: Record<RuleKind, (cache: QueryClient) => readonly unknown[]> = {
+  ATM: (cache) => atmEntryRules.read(cache).filter(({ atmEntryPrice }) => atmEntryPrice),
+  Multileg: (cache) => multilegRules.read(cache).filter(({ atmEntryPrice }) => atmEntryPrice),
+  TimeBasedEntry: (cache) => timeBasedEntryRules.read(cache).filter(({ isApplied }) => !isApplied),
+  Pair: pairRules.read,
+  Churning: churningRules.read,
+  Calendar: calendarRules.read,
+  Ratio: ratioRules.read,
+  AutoDelta: autoDeltaRules,
+  MtmMultiplier: (cache) => readList(cache, mtmMultiplierRulesKey, storedMtmMultiplierRules),
+  Rolling: rollingRules,
+  Straddle: linesOf('Straddle'),
+  Strangle: linesOf('Strangle'),
+  PriceCheck: linesOf('PriceCheck'),
+  PriceAction: linesOf('PriceAction'),
+  PriceDiff: linesOf('PriceDiff'),
+  RangeCheck: linesOf('RangeCheck'),
+};
+
+export const isRuleActive = (cache: QueryClient, kind: RuleKind): boolean =>
+  activeRules[kind](cache).length > 0;
+
+const countRules = (cache: QueryClient): number =>
+  Object.values(activeRules).flatMap((rulesIn) => rulesIn(cache)).length;
 
 const counts = {
   stopLosses: (cache: QueryClient) => countLevels(cache, 'sl'),

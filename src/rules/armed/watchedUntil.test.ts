@@ -37,7 +37,8 @@ afterEach(() => clearAllLocalStorageData());
 
 const arm = (kind: 'sl' | 'target', id: number) =>
   writeSlTarget(cache, kind, id, { value: '150.00', trailing: false, isManual: true, qty: null });
-const addRule = () => cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: [], strike: '' }]);
+const addRule = () =>
+  cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: ['Rules', 'Straddle'], strike: '' }]);
 const stopAtBroker = (OrderStatus: string) => {
   arm('sl', WEEKLY);
   cache.setQueryData(userSettingsKey, { sl_broker: 1 });

@@ -124,7 +124,7 @@ it('has the next start ask for positions that lose their rules with the program,
   const watchedUntil = () =>
     desktop.send.mock.calls.findLast(([channel]) => channel === 'watched-until')?.[1];
   cache.setQueryData(primaryBrokerKey, accounts[0]);
-  cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: [], strike: '' }]);
+  cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: ['Rules', 'Straddle'], strike: '' }]);
   const data = [{ netQuantity: -65, expiry: '18AUG2026' }];
   cache.setQueryData(positionsStoryKey(1), { data } as never);
   await expect.poll(watchedUntil).toBe(new Date('2026-08-18T15:30').getTime());
