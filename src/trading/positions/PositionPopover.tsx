@@ -9,7 +9,7 @@ import { QuantityPopover } from '../quantity/QuantityPopover';
 import type { Press } from './decidePress';
 import { useContractDetails } from './useContractDetails';
 import { useOrderQuantityFor } from './useOrderQuantityFor';
-import { usePositionOrders } from './usePositionOrders';
+import { usePressDecision } from './usePressDecision';
 
 const tradeKeys = { '+': 'buy', '=': 'buy', F1: 'buy', '-': 'sell', F2: 'sell' } as const;
 const shiftKeys = { F3: 'moveAway', F4: 'moveClose' } as const;
@@ -72,7 +72,7 @@ export const PositionPopover = <Mode extends PositionMode>({
 }: PositionPopoverProps<Mode>) => {
   const cache = useQueryClient();
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
-  const { decide } = usePositionOrders();
+  const decide = usePressDecision();
   const contractOf = useContractDetails();
   const orderQuantity = useOrderQuantityFor(press.tradingSymbol);
   const [quantity, setQuantity] = useState(String(orderQuantity || ''));

@@ -8,23 +8,15 @@ import {
   useExitMultiplePositions,
 } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import {
-  brokerAccountsKey,
-  findNearestMultiple,
-  now,
-  readSymbol,
-  roundingOf,
-  type TradingSymbol,
-  userSettingsKey,
-} from '../../model';
+import { findNearestMultiple, now, readSymbol, type TradingSymbol } from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
 import { isExitTriggredKey } from '../../rules';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import type { PositionActions } from '../records';
-import { decidePress, type Press, type PressedOrder } from './decidePress';
-import { familyPlaceOf, leftToClose, whyLeftOut } from './familyPlace';
+import type { Press, PressedOrder } from './decidePress';
 import { type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
+import { type Decision, usePressDecision } from './usePressDecision';
 
 export const closingSide = { Sold: 'BUY', Bought: 'SELL' } as const;
 
@@ -38,37 +30,15 @@ interface PositionShift {
   logContext: LogContext;
 }
 
-/** An order, or why there is none. */
-interface Decision {
-  order: PressedOrder;
-  refusal?: string;
-}
-
 /** The orders that the positions grids send. */
 export const usePositionOrders = () => {
   const cache = useQueryClient();
   const { thirdPartyBroker, primaryBroker, positionBroker } = useInstrumentStoreContext();
   const contractOf = useContractDetails();
+  const decide = usePressDecision();
   const { mutateAsync: buy, isPending: isBuying } = useCustomBuy('position');
   const { mutateAsync: sell, isPending: isSelling } = useCustomSell('position');
   const { mutateAsync: placeLegs } = useExitMultiplePositions();
-
-  /** What a press on a row orders, and where. */
-  const decide = (press: Press): Decision => {
-    if (positionBroker.id === primaryBroker.id) {
-      // More than there is to close is to open the other side.
-      const isExit = press.held > 0 && press.units <= press.held;
-      return { order: { ...press, isExit, isAlone: false, unitsHere: press.units } };
-    }
-    const accounts = cache.getQueryData(brokerAccountsKey)?.data;
-    const account = accounts?.find(({ id }) => id === positionBroker.id) ?? positionBroker;
-    const rounding = roundingOf(cache.getQueryData(userSettingsKey));
-    const lots = { size: contractOf(press.tradingSymbol).LotSize || 1, rounding };
-    const held = press.held && leftToClose(cache, account.id, press);
-    const place = familyPlaceOf(cache, account, primaryBroker, press);
-    const order = decidePress({ ...press, held }, place, lots);
-    return { order, refusal: whyLeftOut(cache, account, order) };
-  };
 
   const isRefused = (reason: string | undefined): boolean => {
     if (reason) enqueueSnackbar(`Cannot execute action while ${reason}`, { variant: 'error' });
@@ -161,5 +131,5 @@ export const usePositionOrders = () => {
     return true;
   };
 
-  return { decide, trade, exit, shift, isTrading: isBuying || isSelling };
+  return { trade, exit, shift, isTrading: isBuying || isSelling };
 };
