@@ -10,11 +10,11 @@ import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget
 import { exitByStoredLevel, type SpotLevel } from '../decidedLevels';
 import { type QuantitySizes, quantityOf, readQtyCode } from '../quantityCode';
 import { useSpotSlTarget } from '../ruleEntries';
-import { placeAlone } from '../ticks/placeAlone';
+import { placeForLevel } from '../ticks/placeForLevel';
 import type { TickPage } from '../ticks/tickPage';
 import { withoutLeaving } from '../ticks/withoutLeaving';
-import { closingLeg, isShort, openingLeg, rollLegs, sizesFor, storyOf, strikeAway } from './heldPositions';
-import { hasOrdersOut, isBeingClosed, placeForRule } from './ruleOrders';
+import { closingLeg, openingLeg, rollLegs, sizesFor, storyOf, strikeAway } from './heldPositions';
+import { hasOrdersOut, isBeingClosed, placeForRule, type RuleOrders } from './ruleOrders';
 import { useMarketPass } from './useMarketPass';
 
 const moves: Record<string, number> = { away_1: 1, away_2: 2, close_1: -1, close_2: -2 };
@@ -113,12 +113,10 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
     return;
   }
   const orders = spotWiseOrders(entry.qty, row, sizes);
-  const place = (exitId?: string): Promise<unknown> => {
-    const terms = { exitId, logContext: { reason: `${type}_SpotWise`, item: entry } };
-    return orders.length > 1 && isShort(row)
-      ? placeForRule(page, name, { orders, ...terms, isRoll: true, isLevel: true })
-      : Promise.all(orders.map((leg) => placeAlone(page, leg, terms))).then(([exit]) => exit);
-  };
+  const levelPage = { ...page, placeLegs: (roll: RuleOrders) => placeForRule(page, name, roll) };
+  const logContext = { reason: `${type}_SpotWise`, item: entry };
+  const place = (exitId?: string): Promise<unknown> =>
+    placeForLevel(levelPage, row, orders, { exitId, logContext });
   if (orders.some(({ isExit }) => isExit)) {
     const acting = actingSpotLevel(cache, { entry });
     void exitByStoredLevel(cache, { name: level, level: { at: 'spot', entry } }, acting, place);

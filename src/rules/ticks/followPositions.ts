@@ -1,8 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import type { OrderLeg } from '../../execution';
 import { type ActingLevel, isActing, openedLater, sideOrdersOf } from '../../execution/page';
-import type { LogContext } from '../../gateway';
 import { quoteKey, readQuoteOfToday } from '../../marketdata';
 import {
   accountLabel,
@@ -31,7 +29,7 @@ import { takesOrders } from '../engines/steps/legsNotHeld';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { isHalfDone, missedByBroker, noteStopNotPassed } from '../stopOrders/passedStops';
-import { placeAlone } from './placeAlone';
+import { placeForLevel } from './placeForLevel';
 import {
   decideLevel,
   LEVEL_WORDS,
@@ -114,7 +112,7 @@ const exitFunction = (
     queryData: record,
   };
   const place = (exitId?: string): Promise<unknown> =>
-    placeOrders(decision.orders, row, { exitId, logContext }, page);
+    placeForLevel(page, row, decision.orders, { exitId, logContext });
   const level = positionLevel(cache, kind, row, price, decision);
   if (action === 'A') {
     // The next tick must not find the level that has been reached. What adds leaves the whole position.
@@ -250,18 +248,6 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
     if (isWhole) void nameUnguarded(cache, level);
   };
   return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, whenOwed, settle };
-};
-
-const placeOrders = (
-  orders: OrderLeg[],
-  row: PositionsStoryRow,
-  terms: { exitId: string | undefined; logContext: LogContext },
-  page: TickPage,
-): Promise<unknown> => {
-  // The move of a bought position is no roll: its sell is the exit, which waits for nothing.
-  if (orders.length > 1 && row.netQuantity < 0)
-    return page.placeLegs({ orders, ...terms, isRoll: true, isLevel: true });
-  return Promise.all(orders.map((leg) => placeAlone(page, leg, terms))).then(([exit]) => exit);
 };
 
 const updateTrailingStopLoss = (
