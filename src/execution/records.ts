@@ -76,6 +76,8 @@ export interface OrderTicket {
   isWhole?: boolean;
   /** Of what a roll opens, and of a hedge: the units on an account that it is to match, also where the share is less. */
   matchedOn?: (accountId: number) => number;
+  /** Covers a sale, and is for no more than that where a limit has cut it. */
+  isHedge?: boolean;
   /** Of an entry: the rule that opens by it. */
   rule?: string;
   /** The sale that a price rule's exit has announced by its tag. */

@@ -35,6 +35,22 @@ playMoments({
       { 'CE 24700': 1, [CE]: -1 },
     ],
   },
+  'what a limit cuts of a sale gets no hedge': {
+    settings: { is_hedge: 1, hedge_interval: 4, buy_multiplier: 2, max_nifty_qty: (HELD + 2) * LOT },
+    happens: async ({ act }) => act((page) => page.sell(symbolOf(CE), 3 * LOT)),
+    leaves: [
+      { 'CE 24700': 4, [CE]: -HELD - 2 },
+      { 'CE 24700': 4, [CE]: -HELD - 2 },
+    ],
+  },
+  'nor does it on paper': {
+    accounts: [{ brokerName: 'xts' }],
+    settings: { is_hedge: 1, hedge_interval: 4, sell_multiplier: 2, max_nifty_qty: 6 * LOT },
+    isPaper: true,
+    holds: [{ [NEXT]: -LOT }],
+    happens: async ({ act }) => act((page) => page.sell(symbolOf(CE), 4 * LOT)),
+    leaves: [{ 'CE 24700': 3, 'CE 24750': 1, [CE]: -6, [NEXT]: -2 }],
+  },
   'on paper a sale gets its hedge also where the option chain does not reach': {
     accounts: [{ brokerName: 'xts' }],
     settings: { is_hedge: 1, hedge_interval: 15 },

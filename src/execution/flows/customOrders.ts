@@ -167,7 +167,7 @@ export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Pro
     const isSellFirst = setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst');
     return runLegs({
       ...page,
-      buys: hedge ? [createHedges(hedge, sale)] : [],
+      buys: hedge ? [createHedges(hedge, sale, sell.orderQuantity)] : [],
       sells: [sale],
       sellFirst: isSellFirst && order.isSellFirstCheck === true,
     });

@@ -125,8 +125,10 @@ const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
   const ordersOf = ({ leg, ticket }: LegTicket): OrderExecutor[] => {
     const known = decided.get(leg);
     if (known) return known;
+    const sales = tickets.filter((each) => leg.isHedge && covers(leg, each.leg));
+    const asked = sales.reduce((sum, sale) => sum + sale.ticket.orderQuantity, 0);
     const made = leg.isHedge
-      ? createHedges(ticket, tickets.filter((each) => covers(leg, each.leg)).flatMap(ordersOf))
+      ? createHedges(ticket, sales.flatMap(ordersOf), asked)
       : createOrderPromises(ticket);
     decided.set(leg, made);
     return made;

@@ -104,12 +104,13 @@ export const sellOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'>
   orNotice('SELL', legs, page, async () => {
     const [callWing, putWing] = page.hedgeFlag ? await wings(legs, page) : [];
     const ticket = (leg: ChainOrderLeg) => ticketOf(leg, page, legs.logContext);
+    const put = ticket(sellLeg(page, 'PE', legs.peStrike));
+    const call = ticket(sellLeg(page, 'CE', legs.ceStrike));
     const hedge = (sale: OrderExecutor[], wing: ChainOrderLeg | undefined) =>
-      wing ? createHedges(ticket(wing), sale) : [];
-    const sell = (leg: ChainOrderLeg) =>
-      createOrderPromises(page.hedgeFlag ? ticket(leg) : exitIfItCloses(ticket(leg)));
-    const puts = sell(sellLeg(page, 'PE', legs.peStrike));
-    const calls = sell(sellLeg(page, 'CE', legs.ceStrike));
+      wing ? createHedges(ticket(wing), sale, call.orderQuantity) : [];
+    const sell = (sale: typeof put) => createOrderPromises(page.hedgeFlag ? sale : exitIfItCloses(sale));
+    const puts = sell(put);
+    const calls = sell(call);
     await runExecutors({
       cache: page.cache,
       setTimestamp: page.setTimestamp,

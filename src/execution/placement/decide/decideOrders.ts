@@ -161,11 +161,19 @@ const toWatch = (
   return aim && !isIdle ? [{ account, tradingSymbol, aim, isInDoubt }] : [];
 };
 
+/** What is asked of an account, in units. */
+const wantedOf = (ticket: OrderTicket, accountId: number, factor: number): number => {
+  const share = ticket.orderQuantity * factor;
+  // Where the primary's fills are copied, the sale and its hedge may stand at different accounts.
+  const covered = ticket.isHedge && ticket.matchedOn?.(accountId);
+  return covered ? Math.min(share, covered) : share;
+};
+
 const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
   const { underlying, lotSize, cap } = sizes;
   const { tradingSymbol } = ticket;
   if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], toWatch: [] };
-  const wanted = market.toWholeLots(ticket.orderQuantity, lotSize);
+  const wanted = market.toWholeLots(wantedOf(ticket, PAPER_ACCOUNT_ID, 1), lotSize);
   const order = { accountId: PAPER_ACCOUNT_ID, tradingSymbol, quantity: wanted, cap, lotSize };
   const quantity = underCap(ticket, order, market);
   const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
@@ -240,7 +248,7 @@ const shareOf = (
   market: OrderSnapshot,
   { underlying, lotSize, cap }: Sizes,
 ): { quantity: number; ownCap: number; remarks: Remark[] } => {
-  const wanted = ticket.orderQuantity * factor;
+  const wanted = wantedOf(ticket, account.id, factor);
   if (!(wanted > 0)) return { quantity: 0, ownCap: 0, remarks: [] };
   const user = account.interactiveUserId || account.id;
   const about = { brokerId: orderLabel(account), throttleKey: account.id };

@@ -22,7 +22,7 @@ export const movedLots = (
   lotSize: number,
 ): number => {
   if (!ticket.matchedOn) return copied;
-  const moved = Math.max(copied, Math.min(ticket.matchedOn(account.id), upToLots(quantity, lotSize)));
+  const moved = Math.max(copied, upToLots(Math.min(ticket.matchedOn(account.id), quantity), lotSize));
   const isRoundedUp = moved - quantity >= 1;
   if (!isRoundedUp || ticket.orderSide === 'BUY' || !market.primary) return moved;
   const atPrimary = soldBy(market, market.primary.id, ticket.tradingSymbol) + ticket.orderQuantity;
