@@ -12,6 +12,7 @@ import { LIVE_KINDS, openPlainDesktop } from '../orderupdates/testing/liveAccoun
 import { caculateLossAndProfit } from '../strategies/payoff/caculateLossAndProfit';
 import { positionValueKey } from './keys';
 import { type Dice, diceFor } from './testing/common/dice';
+import { drawOwnSettings, type Unjudged } from './testing/common/ownSettings';
 import { prepareDays } from './testing/common/page';
 import { guardSurroundings, pass } from './testing/common/pageLife';
 import { chosenSeeds } from './testing/common/seeds';
@@ -189,6 +190,11 @@ const tradeAWhile = async (clients: TradingAccount[], options: Contract[], { pic
   for (const client of clients) client.depth = Number.POSITIVE_INFINITY;
 };
 
+/** Nothing trades by itself while the figures are read, and the position filter has dice of its own. */
+const unjudged: Unjudged = {
+  except: ['stop loss', 'stops at the broker', 'target', 'MTM limits', 'reconciles', 'position filter'],
+};
+
 prepareDays();
 const seeds = chosenSeeds('1-8,13,14');
 
@@ -233,7 +239,11 @@ test.each(seeds)('on day %i every figure is what the fills come to', async (seed
   const { pick, between, chance } = dice;
   const kinds = [0, 3, 5].map((step) => LIVE_KINDS[(seed + step) % LIVE_KINDS.length]);
   let options: Contract[] = [];
-  const settings = { isNetWise: +diceFor('position filter', seed).chance(0.5) };
+  const own = diceFor('own settings of figures', seed);
+  const settings = {
+    ...(own.chance(0.5) && drawOwnSettings(own, unjudged)),
+    isNetWise: +diceFor('position filter', seed).chance(0.5),
+  };
   const carryIn = (client: TradingAccount, { market }: Sandbox) => {
     const near = market.contracts.filter(({ underlying: { name }, strike, expiryWord }) =>
       name === 'NIFTY'

@@ -24,8 +24,9 @@ import { useCancelAllOrder } from '../reconcile/cancelAll';
 import { useLogInAccount, useSaveAccount } from '../reconcile/saveAccount';
 import { useReconcileEngine } from '../reconcile/useReconcileEngine';
 import { useSafeExit } from '../reconcile/useSafeExit';
+import { LOT } from './common/options';
 
-export const LOT = 65;
+export { LOT };
 export const option = (type: 'CE' | 'PE', strike: number) => `NIFTY 18AUG2026 ${type} ${strike}`;
 
 /** Places a market order at the broker, past the program. */

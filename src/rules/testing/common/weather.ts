@@ -1,25 +1,33 @@
 import type { Order, Position, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { BrokersAlias, now } from '../../../model';
-import { isTurned } from '../days/deeds';
-import type { Day } from '../days/plan';
 import { refusePaperOrders } from '../refusePaperOrders';
 import { diary } from './diary';
 import { type Dice, diceFor } from './dice';
+import { isTurned } from './options';
 
-/** What of a day the weather goes by. */
-export type Conditions = Pick<Day, 'seed' | 'weather' | 'unlucky' | 'fillsInParts' | 'lags'> &
-  Partial<Pick<Day, 'turns'>>;
+/** What the brokers of a day are like. */
+export interface Conditions {
+  seed: number;
+  weather: 'fair' | 'slow' | 'refusals' | 'sound';
+  /** The account that meets the refusals. */
+  unlucky: number;
+  fillsInParts: boolean;
+  /** By account: how far its broker's positions are behind its trades, in milliseconds. */
+  lags: number[];
+  /** How many orders each broker takes in a second; without it, any number. */
+  turns?: number;
+}
 
 /** In milliseconds. Even on a fair day answers, fills and their events take their time, each its own. */
-const longest = (weather: Day['weather']) =>
+const longest = (weather: Conditions['weather']) =>
   ({
     fair: { answer: 80, fill: 150, event: 60 },
     sound: { answer: 400, fill: 400, event: 200 },
     slow: { answer: 600, fill: 1500, event: 1000 },
     refusals: { answer: 80, fill: 150, event: 60 },
   })[weather];
-const soonestAnswer = (weather: Day['weather']) => (weather === 'sound' ? 50 : 5);
+const soonestAnswer = (weather: Conditions['weather']) => (weather === 'sound' ? 50 : 5);
 
 /** Upstox does not tell what an order has filled. Its positions are read 200 ms later, and 400 at the latest. */
 const readingDue = ({ broker }: TradingAccount) => (broker === BrokersAlias.UPSTOX ? 400 : 0);

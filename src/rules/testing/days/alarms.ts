@@ -1,10 +1,10 @@
 import { seriesOf } from '../../../model';
+import { LOT } from '../common/options';
 import { watchNotices } from '../lives/board';
 import type { BookedOrder } from './books';
-import { LOT } from './deeds';
 import type { DayDesk } from './desk';
 import type { Day } from './plan';
-import { mostOfOne } from './settings';
+import { mostOfOne } from './terms';
 
 /** The options that a notice names. Those of one contract share its name: "NIFTY 11AUG2026 CE 24500, PE 24500". */
 const namedIn = (alarm: string): string[] | undefined => {

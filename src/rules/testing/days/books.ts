@@ -2,8 +2,8 @@ import type { Sandbox, TradingAccount } from '../../../../sandbox';
 import type { User } from '../../../../sandbox/services/userStore';
 import { type BrokerAccount, now } from '../../../model';
 import { diary } from '../common/diary';
+import { LOT } from '../common/options';
 import { hideCarried } from '../figures/truth';
-import { LOT } from './deeds';
 import type { Day } from './plan';
 
 export interface BookedOrder {

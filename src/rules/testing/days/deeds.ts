@@ -5,7 +5,6 @@ import {
   brokerAccountsKey,
   InstrumentIDs,
   type PositionsStoryRow,
-  readSymbol,
   setting,
   type UserSettings,
   userSettingsKey,
@@ -20,25 +19,12 @@ import { noteMtm } from '../../mtm/mtmOfToday';
 import * as rules from '../../page';
 import { AUTO_DELTA_METHODS } from '../../records';
 import type { Dice } from '../common/dice';
+import { BOUGHT, LOT, SOLD } from '../common/options';
 import { pass } from '../common/pageLife';
 import { scheduleExit } from '../scheduleExit';
 import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../steppingRules';
 import type { Hands } from './dashboard';
 import type { TraderStop } from './stops';
-
-export const LOT = 65;
-/**
- * No feature buys an option of the first contract, or of SENSEX, but to close it, or as a hedge far away; none sells one of the
- * second.
- */
-const [SOLD, BOUGHT] = ['NIFTY 11AUG2026', 'NIFTY 18AUG2026'];
-const isHedge = (symbol: string) => {
-  const { underlying, type, strike } = readSymbol(symbol);
-  return underlying === 'NIFTY' && (strike - 24_500) * (type === 'CE' ? 1 : -1) > 650;
-};
-const openingSide = (symbol: string) => (symbol.startsWith(BOUGHT) || isHedge(symbol) ? 'BUY' : 'SELL');
-export const isTurned = (symbol: string, net: number) => (openingSide(symbol) === 'BUY' ? net < 0 : net > 0);
-export const opens = ({ symbol, side }: { symbol: string; side: string }) => side === openingSide(symbol);
 
 export interface Desk extends Dice, Hands {
   spot: number;

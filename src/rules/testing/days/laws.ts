@@ -1,10 +1,10 @@
 import { now, seriesOf } from '../../../model';
 import { diary } from '../common/diary';
+import { isTurned, opens } from '../common/options';
 import { pass } from '../common/pageLife';
 import type { OutsideTrade } from '../common/weather';
 import { watchNotices } from '../lives/board';
 import type { Book, BookedOrder } from './books';
-import { isTurned, opens } from './deeds';
 import { DUE_MS, watchStops } from './stops';
 
 /** Longer than the program waits for any order, shorter than its countdown to a report of mismatches. */

@@ -1,8 +1,10 @@
 import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { type Dice, diceFor } from '../common/dice';
-import { automatic, byHand, endings, LOT } from './deeds';
-import { drawOwnSettings } from './settings';
+import { LOT } from '../common/options';
+import { areForXts, drawOwnSettings } from '../common/ownSettings';
+import type { Conditions } from '../common/weather';
+import { automatic, byHand, endings } from './deeds';
 
 /** What may happen to the page's lines in the course of the day. */
 const troubles = ['order line', 'price line', 'network', 'reload', 'silence'] as const;
@@ -59,7 +61,7 @@ const drawAnyDay = (seed: number) => {
     seed,
     accounts,
     settings,
-    weather: pick<'fair' | 'slow' | 'refusals' | 'sound'>(['fair', 'slow', 'refusals']),
+    weather: pick<Conditions['weather']>(['fair', 'slow', 'refusals']),
     /** The account that meets the refusals. */
     unlucky: between(0, accounts.length - 1),
     fillsInParts: chance(0.3),
@@ -122,14 +124,24 @@ export const cooldownOf = ({ settings }: Day): number => 1000 * Number(settings.
 /** He has changed a few settings. It has dice of its own, as above. */
 const withOwnSettings = (day: Day, dice: Dice): Day => {
   if (dice.chance(0.5)) return day;
-  const settings = { ...day.settings, ...drawOwnSettings(dice) };
+  const settings = {
+    ...day.settings,
+    ...drawOwnSettings(dice, {
+      // He gives the primary no orders any more, or exits what he does not see, by deeds of their own.
+      except: ['primary without orders', 'shown instruments'],
+      // A thousand points away: nearer to the money a purchase would pass for an exit that has turned a position round.
+      at: { hedge_interval: 20, max_strike: -5, sensex_interval: 100 },
+    }),
+  };
+  if (settings.nifty_interval && settings.hedge_interval) settings.hedge_interval = 10;
   const isDayWise = settings.isNetWise === 0;
-  const isOfXts = isDayWise || settings.time_in_force || settings.sl_broker;
   return {
     ...day,
-    // No other broker has these settings, nor hides what a family account has carried in.
+    // No other broker hides what a family account has carried in.
     accounts: day.accounts.map((account, place) =>
-      isDayWise || (isOfXts && place === 0) ? { ...account, brokerName: BrokersAlias.XTS } : account,
+      isDayWise || (areForXts(settings) && place === 0)
+        ? { ...account, brokerName: BrokersAlias.XTS }
+        : account,
     ),
     settings,
     byHand: [...day.byHand, 'sell', 'add to a row'],

@@ -1,12 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
-import { now } from '../../../model';
+import { now, type UserSettings } from '../../../model';
 import { diary } from '../common/diary';
+import { LOT, opens } from '../common/options';
 import { trueMtm } from '../figures/truth';
 import { type Book, CARRIED } from './books';
-import { LOT, opens } from './deeds';
 import type { DayDesk } from './desk';
 import type { Day } from './plan';
-import { mostOfOne } from './settings';
 
 /** A level is measured from the price at which the position was opened, or was last closed in part. The page hears late of it. */
 const HEARD_AFTER = 4000;
@@ -17,6 +16,10 @@ const STANDS_AFTER = 10_000;
 /** By so much a price may have moved since the program has seen it; in rupees, the MTM. */
 const TREMOR = 0.3;
 const MTM_TREMOR = 400;
+
+/** How many units of one option he lets the primary hold. */
+export const mostOfOne = ({ max_nifty_qty, max_common_qty }: UserSettings): number =>
+  Number(max_nifty_qty) || Number(max_common_qty) || Number.POSITIVE_INFINITY;
 
 interface Held {
   since: number;

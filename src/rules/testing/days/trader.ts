@@ -1,7 +1,8 @@
 import { type PositionsStoryRow, positionsStoryKey } from '../../../model';
 import { diary } from '../common/diary';
 import { diceOfAct } from '../common/dice';
-import { type Desk, isTurned } from './deeds';
+import { isTurned } from '../common/options';
+import type { Desk } from './deeds';
 import type { DayDesk } from './desk';
 import type { DayMarket } from './market';
 import type { DayPage } from './program';

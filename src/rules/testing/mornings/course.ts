@@ -151,7 +151,7 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
     (left.endsWith === 'its page' && morning.page !== 'stays') ||
     (isExpired && left.endsWith !== undefined);
   // "Day Wise" hides what he has carried, from a page that has stayed open a moment after the market has opened.
-  const isHidden = morning.settings.isNetWise === '0' && !isExpired && !left.isEntry;
+  const isHidden = morning.settings.isNetWise === 0 && !isExpired && !left.isEntry;
   const isOff = (place: number) =>
     (morning.accounts as Partial<BrokerAccount>[])[place]?.copyTradeStatus === 0;
   const hasStayed = () => isDeepStrictEqual(holdings(), held);

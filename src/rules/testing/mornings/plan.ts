@@ -1,8 +1,8 @@
 import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { type Dice, diceFor } from '../common/dice';
-import { LOT } from '../scenes/brokers';
-import { type Choices, drawChanges } from '../scenes/changedSettings';
+import { LOT } from '../common/options';
+import { areForXts, drawOwnSettings, type Unjudged } from '../common/ownSettings';
 import { moreStanding, type Standing, standing } from './standing';
 
 /** From ten o'clock of a day to the next on which the market opens. What he holds expires on the 11th. */
@@ -20,31 +20,26 @@ const drawFamily = ({ pick, chance }: Dice): Partial<BrokerAccount> => ({
   copyTradeStatus: +!chance(0.2),
 });
 
-/** All but the first leave what becomes of it as it is. */
-const choices: Choices = {
-  isNetWise: ['0'],
-  open_order_type: ['Market Protection', 'Market Limit'],
-  retryOrder: [0],
-  exit_all_cooldown: [10],
-  lot_multiplier: [2],
-  hedge_on_position_add: [1],
-  isLotWisePositions: [1],
-  moveToOrginalInterval: [1],
-  isSellFirst: [1],
-  max_strike: [-5],
-  order_slice_lot: [1, 3],
-  max_quantity: [2 * LOT],
-  max_nifty_qty: [12 * LOT],
-  max_common_qty: [12 * LOT],
-  sell_multiplier: [2],
-  sl_broker: [1],
-  predefined_sl: [400],
-  is_trailing: [1],
-  predefined_target: [400],
-  predefined_mtm_sl: [-900_000],
-  predefined_mtm_target: [900_000],
-  autoReconcile: [1],
-  copyDelay: [500],
+/**
+ * What he leaves standing is to act alone, and to trade as much as it says. And the brokers of these scenes take a moment to
+ * fill.
+ */
+const unjudged: Unjudged = {
+  except: ['time in force', 'rounding', 'hedges', 'strike interval', 'primary without orders'],
+  at: {
+    reconcileAfter: 5,
+    max_strike: -5,
+    max_nifty_qty: 12 * LOT,
+    max_common_qty: 12 * LOT,
+    predefined_sl: 400,
+    sl_type: 'Points',
+    sl_quantity: '1 E',
+    is_trailing: 0,
+    predefined_target: 400,
+    target_type: 'Points',
+    predefined_mtm_sl: -900_000,
+    predefined_mtm_target: 900_000,
+  },
 };
 
 const drawAnyMorning = (seed: number) => {
@@ -91,11 +86,9 @@ export const drawMorning = (seed: number): Morning => {
   const morning = drawAnyMorning(seed);
   const dice = diceFor('settings of mornings', seed);
   if (!dice.chance(0.8)) return morning;
-  const settings = { ...morning.settings, ...drawChanges(dice, choices) };
+  const settings = { ...morning.settings, ...drawOwnSettings(dice, unjudged) };
   const [primary, ...family] = morning.accounts as [Partial<BrokerAccount>, ...Partial<BrokerAccount>[]];
-  if (settings.sl_broker) Object.assign(settings, { predefined_sl: 400 });
-  if (settings.autoReconcile) Object.assign(settings, { reconcileAfter: 5 });
-  const brokerName = settings.sl_broker || settings.isNetWise ? BrokersAlias.XTS : primary.brokerName;
+  const brokerName = areForXts(settings) ? BrokersAlias.XTS : primary.brokerName;
   const [isOther, other] = [dice.chance(0.25), dice.pick(Object.keys(moreStanding) as Standing[])];
   // It guards what he sells after the expiry as well.
   const isForAll = other === 'stop loss of the settings' && morning.night === 'the expiry';

@@ -1,10 +1,48 @@
-import type { BrokerAccount, UserSettings } from '../../../model';
+import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
-import { diceFor } from '../common/dice';
-import { LOT } from '../scenes/brokers';
+import { type Dice, diceFor } from '../common/dice';
+import { LOT } from '../common/options';
+import { areForXts, drawOwnSettings } from '../common/ownSettings';
 import { type Book, copiesOf, EXCHANGE_INTERVAL, shifted, traded } from './books';
-import { countsFromStart, drawOwn } from './ownSettings';
 import { type Rule, rolls } from './rolls';
+
+/** A page goes by these from its start, or what he holds would have to change with them. */
+const fromStart: (keyof UserSettings)[] = [
+  'isPaperMode',
+  'isNetWise',
+  'hedge_interval',
+  'lot_multiplier',
+  'nifty_interval',
+  'disable_primary',
+];
+const countsFromStart = (changes: UserSettings): boolean =>
+  fromStart.some((name) => changes[name] !== undefined);
+
+/** Some of them are for certain brokers, and some get in each other's way. */
+const drawOwn = (dice: Dice, accounts: Partial<BrokerAccount>[]): UserSettings => {
+  const changes = drawOwnSettings(dice, {
+    // The brokers of these scenes take a moment to fill.
+    except: ['time in force'],
+    at: {
+      exit_all_cooldown: 3,
+      reconcileAfter: 5,
+      max_nifty_qty: 8 * LOT,
+      max_common_qty: 8 * LOT,
+      // A stop order stands for all that is sold.
+      sl_quantity: '1 E',
+    },
+  });
+  const primary = accounts[0]!;
+  if (areForXts(changes)) primary.brokerName = BrokersAlias.XTS;
+  if (changes.autoReconcile) delete changes.disable_primary;
+  // The limits go by what the primary holds.
+  if (changes.disable_primary)
+    Object.assign(changes, { max_strike: '', max_nifty_qty: 0, max_common_qty: 0 });
+  // With it each slice is copied in whole lots of its own.
+  primary.isDirectCopy = +(dice.chance(0.2) && !changes.order_slice_lot);
+  if (dice.chance(0.3)) accounts[1]!.nifty_multiplier = dice.pick([1, 1.5]);
+  return changes;
+};
 
 /** A book that is hedged, or is not, and the family that copies it. */
 export const drawFamily = (seed: number) => {
@@ -29,7 +67,7 @@ export const drawFamily = (seed: number) => {
   /** He has settings of his own, and uses more of the buttons. */
   const isWider = !rule && own.chance(0.8);
   const changes = isWider ? drawOwn(own, accounts) : {};
-  const isCarried = isWider && !changes.isNetWise && own.chance(0.3);
+  const isCarried = isWider && changes.isNetWise !== 0 && own.chance(0.3);
   const isPaper = isWider && own.chance(0.12);
   const weather = isWider ? own.pick(['fair', 'sound', 'slow'] as const) : 'fair';
   // There he has no family, and no broker who keeps stop orders. What he holds he has sold himself, one after the other.

@@ -2,9 +2,11 @@ import type { Fault, Order, Sandbox, TradingAccount } from '../../../../sandbox'
 import { Refusal } from '../../../../sandbox/refusal';
 import { type BrokerAccount, now } from '../../../model';
 import { diary } from '../common/diary';
+import { LOT } from '../common/options';
 import { serviceOf } from '../common/weather';
 
-export const LOT = 65;
+export { LOT };
+
 const NEAR = 'NIFTY 11AUG2026 ';
 /** "CE 24500" is an option of the nearest expiry. */
 export const symbolOf = (option: string) => NEAR + option;
