@@ -56,7 +56,7 @@ export interface OrderTicket {
   isExitSecondary?: boolean;
   /**
    * Of the legs that go out together, by underlying: the lots of the smallest. An account that gets none of one of them
-   * gets none of the others.
+   * gets none of the others. All legs share one record.
    */
   smallestLegLots?: Readonly<Record<string, number>>;
   /** Marks a correction of a reconcile; `held` is the net quantity that its reading has found. */

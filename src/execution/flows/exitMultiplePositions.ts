@@ -33,14 +33,15 @@ type LegOrders = ExitOwner &
     isSellFirstCheck?: boolean;
   };
 
-/** Of the legs that open together with this one, by underlying: the lots of the smallest. */
+const isOpening = ({ isExit, positionBroker }: OrderLeg) => !isExit && !positionBroker;
+
+/** Of the legs that a rule opens together, by underlying: the lots of the smallest. */
 const smallestLegsOf = (
-  leg: OrderLeg,
+  rule: OrderLeg['rule'],
   { legs, isRoll, cache }: LegOrders,
 ): OrderTicket['smallestLegLots'] => {
-  const isOpening = ({ isExit, positionBroker }: OrderLeg) => !isExit && !positionBroker;
-  const strategy = legs.filter((each) => isOpening(each) && each.rule === leg.rule);
-  if (isRoll || !isOpening(leg) || strategy.length < 2) return undefined;
+  const strategy = legs.filter((leg) => isOpening(leg) && leg.rule === rule);
+  if (isRoll || strategy.length < 2) return undefined;
   const contracts = cache.getQueryData(indexContractExpirationsKey);
   const smallest: Record<string, number> = {};
   for (const { tradingSymbol, netQuantity } of strategy) {
@@ -54,6 +55,7 @@ const smallestLegsOf = (
 const ticketOf = async (
   leg: OrderLeg,
   orders: LegOrders,
+  smallestLegLots: OrderTicket['smallestLegLots'],
 ): Promise<OrderTicket & { returnExecutors: true }> => {
   const { tradingSymbol, positionBroker } = leg;
   const { brokerName } = orders.primaryBroker;
@@ -71,7 +73,7 @@ const ticketOf = async (
     exitId: orders.exitId,
     isRepeat: orders.isRepeat,
     isExit: leg.isExit,
-    smallestLegLots: smallestLegsOf(leg, orders),
+    smallestLegLots: isOpening(leg) ? smallestLegLots : undefined,
     isWhole: leg.isWhole,
     isLate: leg.isLate,
     rule: leg.isExit ? undefined : leg.rule,
@@ -114,10 +116,13 @@ const covers = (hedge: OrderLeg, { action, tradingSymbol, rule }: OrderLeg): boo
 
 const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
   const { cache, legs, setTimestamp } = orders;
+  const smallestLegs = new Map(legs.map(({ rule }) => [rule, smallestLegsOf(rule, orders)]));
   // All tickets come first: an order counts from its decision, and nothing may fail between that and its run.
   const tickets = await whileDeciding(
     cache,
-    Promise.all(legs.map(async (leg) => ({ leg, ticket: await ticketOf(leg, orders) }))),
+    Promise.all(
+      legs.map(async (leg) => ({ leg, ticket: await ticketOf(leg, orders, smallestLegs.get(leg.rule)) })),
+    ),
   );
   const decided =
     orders.isRoll && !isOnPaper(cache) ? decideRoll(tickets) : new Map<OrderLeg, OrderExecutor[]>();

@@ -604,6 +604,25 @@ describe('live orders', () => {
     },
   );
 
+  it.each([
+    { what: 'a limit cuts all legs alike', held: [195, 195], asked: [130, 130], isNamed: false },
+    { what: 'it cuts one of them further', held: [195, 130], asked: [130, 130], isNamed: true },
+    { what: 'it cuts only the larger one', held: [65, 65], asked: [130, 260], isNamed: true },
+    { what: 'a share is rounded', multiplier: 1.5, held: [0, 0], asked: [65, 130], isNamed: true },
+    { what: 'no share is rounded', multiplier: 2, held: [0, 0], asked: [65, 130], isNamed: false },
+  ])('a family account that gets a strategy in another ratio is named: $what', async (strategy) => {
+    const { multiplier = 1, held, asked, isNamed } = strategy;
+    const cache = cacheWith([primaryAccount(), accountOf(2, { multiplier })], { max_nifty_qty: 260 });
+    const legs = [CALL, CALL.replace('CE', 'PE')];
+    const data = legs.map((tradingSymbol, leg) => ({ tradingSymbol, netQuantity: held[leg] }));
+    cache.setQueryData(positionsStoryKey(2), { data: data as PositionsStoryRow[] });
+    const smallestLegLots = { NIFTY: Math.min(...asked) / 65 };
+    for (const [leg, tradingSymbol] of legs.entries())
+      await place(cache, { tradingSymbol, orderQuantity: asked[leg], smallestLegLots });
+    const notice = 'user2 gets the legs in another ratio, by its multiplier or the quantity limit.';
+    expect(notices().includes(notice)).toBe(isNamed);
+  });
+
   it('every refused leg of a strategy is named, once for all its slices', async () => {
     const cache = cacheWith([primaryAccount({ id: 5, interactiveUserId: 'me' })]);
     invoke.mockRejectedValue(failure({ statusCode: 400, errorData: { description: 'No margin' } }));

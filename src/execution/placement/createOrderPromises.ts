@@ -14,6 +14,7 @@ import { type OrderSnapshot, takeSnapshot } from './decide/snapshot';
 import { noteDebts, noteOwedAgain } from './owed/noteDebts';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
+import { nameRatio } from './tell/nameRatio';
 import { notifyThrottled } from './tell/notifyThrottled';
 import type { LeftOpen } from './underway/exitedOption';
 import { countReachedOrders, countTriggeredStops } from './underway/triggeredStops';
@@ -76,6 +77,7 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   countHisOrders(ticket, market);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
+  nameRatio(ticket, decision);
   // A rule's entry and a stop order that stands there once more tell nothing of the trader.
   if (!ticket.rule && !isStopLoss(ticket))
     stopNaming(ticket.queryClient, (open) => isOrderedAnew(open, decision));

@@ -55,13 +55,13 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     netQuantity: quantityOf(leg),
   });
 
-  const send = (leg: CustomOrderLeg) => {
+  const send = (leg: CustomOrderLeg, smallestLegLots: Record<string, number>) => {
     const { tradingSymbol, action, netQuantity: quantity } = orderOf(leg);
     const order = {
       tradingSymbol,
       orderType: leg.orderType,
       limitPrice: leg.limitPrice,
-      smallestLegLots: { [contract.underlying]: Math.min(...legs.map(lotsOf)) },
+      smallestLegLots,
       logContext: { strikePrice: Number(leg.strike), message: LOG_MESSAGES[screen], executedAt: now() },
     };
     return action === 'BUY'
@@ -83,7 +83,8 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     const refusal = limitRefusal(cache, orders);
     if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });
     setIsPlacing(true);
-    await Promise.allSettled(legs.map(send));
+    const smallestLegLots = { [contract.underlying]: Math.min(...legs.map(lotsOf)) };
+    await Promise.allSettled(legs.map((leg) => send(leg, smallestLegLots)));
     setIsPlacing(false);
   };
   return { placeOrders, isPlacing };

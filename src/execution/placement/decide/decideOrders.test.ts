@@ -50,10 +50,7 @@ const limits: Case[] = [
       ],
     },
     orders: '1:130 3:65',
-    notices: [
-      'user2 was left out: some legs are below one lot.',
-      'user3 gets the legs in another ratio, by its multiplier or the quantity limit.',
-    ],
+    notices: ['user2 was left out: some legs are below one lot.'],
   },
   {
     name: 'the same account where the stream of the primary copies',

@@ -97,9 +97,11 @@ export interface OrderDecision {
   toWatch: ExitToWatch[];
   /** Of an exit: what each account is to close, whether it can take the order now or not. Absent for a refused ticket. */
   owed?: OwedShare[];
+  /** Of a strategy's leg: what each account gets of it, also by copying the primary's fills. */
+  legs?: { account: BrokerAccount; quantity: number }[];
 }
 
-type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toWatch' | 'owed'>;
+type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toWatch' | 'owed' | 'legs'>;
 
 /** Stands for the paper account until an order goes out. */
 export const paperAccount: BrokerAccount = {
@@ -247,9 +249,9 @@ const shareOf = (
   { account, tradingSymbol, factor }: { account: BrokerAccount; tradingSymbol: string; factor: number },
   market: OrderSnapshot,
   { underlying, lotSize, cap }: Sizes,
-): { quantity: number; ownCap: number; remarks: Remark[] } => {
+): { quantity: number; remarks: Remark[] } => {
   const wanted = wantedOf(ticket, account.id, factor);
-  if (!(wanted > 0)) return { quantity: 0, ownCap: 0, remarks: [] };
+  if (!(wanted > 0)) return { quantity: 0, remarks: [] };
   const user = account.interactiveUserId || account.id;
   const about = { brokerId: orderLabel(account), throttleKey: account.id };
   const ownCap = cap * capFactorOf(ticket, account, factor, underlying);
@@ -257,10 +259,10 @@ const shareOf = (
   const quantity = underCap(ticket, order, market);
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for ${user}`;
-    return { quantity, ownCap, remarks: [{ notice, variant: 'error', ...about }] };
+    return { quantity, remarks: [{ notice, variant: 'error', ...about }] };
   }
   const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number(ownCap.toFixed(2))})`;
-  return { quantity, ownCap, remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [] };
+  return { quantity, remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [] };
 };
 
 const noteTooSmall = (ticket: OrderTicket, account: BrokerAccount, quantity: number, lotSize: number) => ({
@@ -284,9 +286,8 @@ interface AccountShare extends Share {
   /** In units, what the plan of an exit comes to, with what others close of it. */
   planned?: number;
   keeps?: number;
-  /** Of the legs of a strategy it gets not all, or each in whole lots of its own: at 1.5, one of 1:2:1 becomes 1:3:1. */
+  /** Of the legs of a strategy it gets not all. */
   losesLegs?: boolean;
-  isOutOfRatio?: boolean;
 }
 
 /** The account has a multiplier of its own for each index. */
@@ -308,7 +309,7 @@ const decideAccount = (
   const tradingSymbol = copiedSymbol(ticket, account, market);
   const factor = factorOf(ticket, account, market, sizes.underlying);
   const share = shareOf(ticket, { account, tradingSymbol, factor }, market, sizes);
-  const { ownCap, remarks } = share;
+  const { remarks } = share;
   const { owedSince, orderSide } = ticket;
   // A late copy closes nothing once more that the account has closed itself meanwhile.
   const unpaid = owedSince && market.unpaidSince(owedSince, account.id, tradingSymbol, orderSide);
@@ -336,13 +337,8 @@ const decideAccount = (
     remarks.push({ notice, variant: 'error', brokerId: accountLabel(account) });
     return nothing;
   }
-  const smallestLots = ticket.smallestLegLots?.[sizes.underlying] ?? 0;
-  const smallestLeg = Math.min(smallestLots * lotSize * factor, ownCap || Number.POSITIVE_INFINITY);
-  const isOutOfRatio =
-    smallestLots > 0 &&
-    wholeLots * smallestLots * lotSize !== market.toWholeLots(smallestLeg, lotSize) * ticket.orderQuantity;
   const slices = slicesFor(account, tradingSymbol, plan.parts, sizes.sliceSize);
-  return { slices, remarks, planned, keeps, toWatch: nothing.toWatch, isOutOfRatio };
+  return { ...nothing, slices, legs: ticket.smallestLegLots && [{ account, quantity: all }] };
 };
 
 /**
@@ -360,12 +356,6 @@ const noteLostLegs = (account: BrokerAccount, isLeftOut: boolean): Remark => {
   const brokerId = orderLabel(account);
   const outcome = isLeftOut ? 'was left out: some legs are below one lot.' : 'gets only some of the legs.';
   return { notice: `${brokerId} ${outcome}`, variant: 'warning', brokerId };
-};
-
-const noteRatio = (account: BrokerAccount): Remark => {
-  const brokerId = orderLabel(account);
-  const notice = `${brokerId} gets the legs in another ratio, by its multiplier or the quantity limit.`;
-  return { notice, variant: 'warning', brokerId };
 };
 
 /** Whether an exit's part is an order of its own, and not one that stands in for others. */
@@ -412,10 +402,8 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
   const carriedOut = copiedByAll ? [copiedByAll] : decisions;
   const slices = carriedOut.flatMap((decision) => decision.slices);
   const remarks = carriedOut.flatMap((decision) => decision.remarks);
-  for (const decision of decisions) {
+  for (const decision of decisions)
     if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
-    if (decision.isOutOfRatio) remarks.push(noteRatio(decision.account));
-  }
   const toWatch = decisions.flatMap((decision) =>
     carriedOut.includes(decision)
       ? decision.toWatch
@@ -434,7 +422,8 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
         }
       : [],
   );
-  return { slices, toWatch, owed, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
+  const legs = decisions.flatMap((decision) => decision.legs ?? []);
+  return { slices, toWatch, owed, legs, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };
 
 /** The last price of a ticket's option; 0 where the feed knows it by another id. */
