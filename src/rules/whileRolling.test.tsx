@@ -32,6 +32,20 @@ const refuse = ({ clients: [primary] }: Scene, side: 'BUY' | 'SELL') => {
 
 prepareDays();
 playMoments({
+  'beside a primary that takes no orders an account sells as much as it has bought back, also of its own': {
+    accounts: [
+      { brokerName: 'xts' },
+      ...[3, 1].map((multiplier) => ({ brokerName: 'Zerodha' as const, multiplier })),
+    ],
+    settings: { disable_primary: 1 },
+    holds: [{}, { [CE]: -4 * LOT }, { [CE]: -2 * LOT }],
+    happens: async ({ act }) => {
+      act((page) => page.showAccount(2));
+      act((page) => page.pressCell('Move Away', '1', symbolOf(CE)));
+      await pass(5000);
+    },
+    leaves: [{}, { [NEXT]: -4 }, { [NEXT]: -2 }],
+  },
   'a stop loss that moves an option closes it, and sells nothing onto a hedge': {
     holds: [{ [CE]: -HELD * LOT, [NEXT]: HELD * LOT }],
     happens: async (play) => {

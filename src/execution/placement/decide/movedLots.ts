@@ -1,3 +1,4 @@
+import { setting } from '../../../model';
 import type { OrderTicket } from '../../records';
 import { upToLots } from '../../ticket';
 import type { Copy } from './exitPlan';
@@ -22,7 +23,10 @@ export const movedLots = (
   lotSize: number,
 ): number => {
   if (!ticket.matchedOn) return copied;
-  const moved = Math.max(copied, upToLots(Math.min(ticket.matchedOn(account.id), quantity), lotSize));
+  const matched = upToLots(Math.min(ticket.matchedOn(account.id), quantity), lotSize);
+  // Beside a primary that takes no orders nothing is to be caught up with.
+  if (ticket.isPartOfRoll && matched > 0 && setting(market.settings, 'disable_primary')) return matched;
+  const moved = Math.max(copied, matched);
   const isRoundedUp = moved - quantity >= 1;
   if (!isRoundedUp || ticket.orderSide === 'BUY' || !market.primary) return moved;
   const atPrimary = soldBy(market, market.primary.id, ticket.tradingSymbol) + ticket.orderQuantity;
