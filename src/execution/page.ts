@@ -26,13 +26,13 @@ export {
 } from './accounts/multiplierEntries';
 export { positionFiguresOf } from './accounts/positionFigures';
 export { useRefreshPrimaryBroker } from './accounts/refreshPrimaryBroker';
+export { createMultipleBrokerCredentials, saveSessions } from './accounts/saveSessions';
 export {
   accountsToLogIn,
-  createMultipleBrokerCredentials,
   isBeingLoggedIn,
   isLoggedInByReload,
   isSessionUnsaved,
-  logInAtStart,
+  openSession,
   refusedLoginOf,
 } from './accounts/sessions';
 export {

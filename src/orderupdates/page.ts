@@ -8,6 +8,7 @@ export { stopsOfLastPage } from './duties/stopsOfLastPage';
 export { registerFailedPriceRuleHandler } from './failedPriceRules';
 export { type PositionsReading, readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
+export { logInAtStart } from './logInAtStart';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
 export { cancelledBy, cancelOrder, cancelOrders, useCancelOrder, useModifyOrder } from './orderChanges';
 export { rowsOf } from './orderRows/bookRows';

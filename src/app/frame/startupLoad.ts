@@ -1,10 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
-import { keepLedger, logInAtStart, marketSessionOf } from '../../execution/page';
+import { keepLedger, marketSessionOf } from '../../execution/page';
 import { catchErrors } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessionKey } from '../../model';
 import { clearAllLocalStorageData, getStoredEmail } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
+import { logInAtStart } from '../../orderupdates/page';
 import { userPreloadData } from '../../shell/account/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { keepNoticesOf, tellAfterReload } from '../../ui/page';
@@ -12,7 +13,7 @@ import { seedSettings } from '../seedSettings';
 
 /**
  * - signedOut: there is no token, or the service refused it; the machine keeps nothing of the former user.
- * - unreachable: the accounts or their sessions are not known yet; all that is stored stays, and it is tried again.
+ * - unreachable: the accounts are not known yet; all that is stored stays, and it is tried again.
  * - seeded: the account is in the cache.
  * - restored: and so are the sessions at its brokers.
  */
@@ -69,19 +70,9 @@ const restoreSessions = async (
   received: readonly BrokerAccount[],
 ): Promise<StartupOutcome> => {
   if (received.length === 0) return 'seeded';
-  let outcome: StartupOutcome = 'seeded';
-  try {
-    for (const { id, sl, target } of received) cache.setQueryData(accountSlTargetKey(id), { sl, target });
-    const { success, isError } = await logInAtStart(received);
-    // Those of before have ended, and the account service does not have the new ones yet.
-    if (isError) return 'unreachable';
-    const accounts = success?.length ? success : [...received];
-    const primary = primaryOf(accounts)!;
-    outcome = 'restored';
-    cache.setQueryData(xtsMarketSessionKey, marketSessionOf(primary));
-    cache.setQueryData(brokerAccountsKey, { data: accounts });
-  } catch (failure) {
-    console.error('Unexpected error:', failure);
-  }
-  return outcome;
+  for (const { id, sl, target } of received) cache.setQueryData(accountSlTargetKey(id), { sl, target });
+  const accounts = await logInAtStart(received, cache);
+  cache.setQueryData(xtsMarketSessionKey, marketSessionOf(primaryOf(accounts)!));
+  cache.setQueryData(brokerAccountsKey, { data: accounts });
+  return 'restored';
 };

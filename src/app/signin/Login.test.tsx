@@ -4,7 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { demoUsers, type FaultKind, oneTimeCode, type TradingAccount } from '../../../sandbox';
 import { storedKambalaLogin, storedPendingLogin } from '../../brokers/storedKeys';
-import { isSessionUnsaved } from '../../execution/page';
+import { isBeingLoggedIn } from '../../execution/page';
 import { fetchInteractiveLogin } from '../../gateway';
 import {
   type BrokerAccount,
@@ -84,29 +84,20 @@ it('leaves an account whose broker is slow to the page that it opens', async () 
   const cache = open();
   await logIn(familyTrader);
   await waitFor(() => expect(address()).toBe('/dashboard'), { timeout: 4500 });
-  expect(cache.getQueryData(brokerAccountsKey)?.data.filter(isSessionUnsaved)).toMatchObject([
+  expect(cache.getQueryData(brokerAccountsKey)?.data.filter(isBeingLoggedIn)).toMatchObject([
     { brokerName: 'Kotak' },
   ]);
 });
 
-it('waits until the account service has saved the new sessions, and logs nobody in again for that', async () => {
-  sandbox.faults.set('pavona', { kind: 'refuse', on: 'upsert-multiple', times: 4, status: 502 });
-  const draw = vi.spyOn(sandbox.faults, 'draw');
+it('leads on with the new sessions while the account service cannot save them', async () => {
+  sandbox.faults.set('pavona', { kind: 'refuse', on: 'upsert-multiple', status: 500 });
   const cache = open();
   await logIn(familyTrader);
-  await waitFor(
-    () => expect(notices()).toEqual([expect.stringContaining('has not saved the new sessions')]),
-    {
-      timeout: 5000,
-    },
-  );
-  expect(address()).toBe('/login');
-  await waitFor(() => expect(address()).toBe('/dashboard'), { timeout: 12_000 });
+  await waitFor(() => expect(address()).toBe('/dashboard'), { timeout: 4500 });
   const primary = cache.getQueryData(primaryBrokerKey)!;
   const session = sandbox.exchange.tradingSession(sandbox.exchange.account(primary.client_code!));
   expect(session?.token).toBe(primary.token!.interactive_token);
-  expect(draw.mock.calls.filter(([, what]) => what.includes('/user/session'))).toHaveLength(3);
-}, 20_000);
+});
 
 it.each<[FaultKind | 'wrong password', string]>([
   ['wrong password', 'Invalid email or password'],

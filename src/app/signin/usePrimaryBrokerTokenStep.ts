@@ -1,23 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
-import { getPrimaryBrokerFromBrokerData, logInAtStart, useRefreshPrimaryBroker } from '../../execution/page';
+import { getPrimaryBrokerFromBrokerData, useRefreshPrimaryBroker } from '../../execution/page';
 import { isWebServer } from '../../gateway';
-import { type BrokerAccount, brokerAccountsKey, pause } from '../../model';
+import { type BrokerAccount, brokerAccountsKey } from '../../model';
+import { logInAtStart } from '../../orderupdates/page';
 import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';
-
-const SAVE_AGAIN_MS = 5000;
-
-/** The new sessions have ended those of before, so the login waits until the account service has them. */
-const openSessions = async (accounts: BrokerAccount[]): Promise<BrokerAccount[]> => {
-  const restored = await logInAtStart(accounts);
-  if (!restored.isError) return restored.success;
-  enqueueSnackbar('The account service has not saved the new sessions. It is asked again', {
-    variant: 'error',
-  });
-  await pause(SAVE_AGAIN_MS);
-  return openSessions(accounts);
-};
 
 /** Opens the sessions at the brokers that a login needs. */
 export const usePrimaryBrokerTokenStep = (
@@ -29,9 +16,7 @@ export const usePrimaryBrokerTokenStep = (
   const logInOnWebPage = useWebLogin(onRefused);
 
   const logInCopyingAccounts = async (accounts: BrokerAccount[]) => {
-    // An account that cannot log in keeps the session that it has.
-    const restored = await openSessions(accounts);
-    const current = restored.length > 0 ? restored : accounts;
+    const current = await logInAtStart(accounts, cache);
     refreshPrimaryBroker(current);
     cache.setQueryData(brokerAccountsKey, { data: current });
   };

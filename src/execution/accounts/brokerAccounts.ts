@@ -12,11 +12,11 @@ import {
 import { getUserData } from '../../model/page';
 import type { AccountChange, AccountListReply } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
-import { askBroker } from '../../shell/gateway/page';
+import { askBroker, withNewSession } from '../../shell/gateway/page';
 import { accountSlTargetKey } from '../keys';
 import type { BrokerMultiplierUpdate } from '../records';
 import { logAccountChanges } from './logAccountChanges';
-import { dropUnsavedSession } from './sessions';
+import { dropSession } from './sessions';
 
 const authToken = (): string => getUserData().access_token;
 
@@ -33,7 +33,7 @@ export const loadBrokerAccounts = async (cache: QueryClient): Promise<{ data: Br
   // Taken for an empty list, a broken reply would make the user a paper trader.
   if (!Array.isArray(data)) throw new Error('The account service answered without a list of accounts.');
   storeLimits(cache, data);
-  return { ...reply, data };
+  return { ...reply, data: data.map(withNewSession) };
 };
 
 /** An account's session at its broker, with what names the user there. */
@@ -51,11 +51,12 @@ export const marketSessionOf = (account: BrokerAccount): XtsMarketSession => ({
  * that record, in the cached list too, trades on paper under the id -1.
  */
 export const getPrimaryBrokerFromBrokerData = (
-  brokers: readonly BrokerAccount[],
+  listed: readonly BrokerAccount[],
   cache: QueryClient,
   storeXtsToken = true,
 ): BrokerAccount => {
-  if (brokers.length === 0) throw new Error('There is no account to make primary.');
+  if (listed.length === 0) throw new Error('There is no account to make primary.');
+  const brokers = listed.map(withNewSession);
   logAccountChanges(cache, brokers);
   const access_token = authToken();
   const isPaperMode = setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
@@ -94,7 +95,7 @@ export const createBroker = async (
   const before = listed();
   const login = await askBroker('fetchInteractiveLogin', form);
   if ('isError' in login) return login;
-  dropUnsavedSession(form);
+  dropSession(form);
   const after = listed() ?? before;
   const changed = copySettings.filter((name) => after?.[name] !== before?.[name]);
   const data = { ...form, ...Object.fromEntries(changed.map((name) => [name, after?.[name]])) };

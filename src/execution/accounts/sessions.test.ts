@@ -4,23 +4,21 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   applyDeploymentSettings,
   type BrokerAccount,
+  brokerAccountsKey,
   type DeploymentSettings,
   storedAccessToken,
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
+import { withNewSession } from '../../shell/gateway/page';
 import { createBroker } from './brokerAccounts';
-import {
-  createMultipleBrokerCredentials,
-  isBeingLoggedIn,
-  isLoggedInByReload,
-  isSessionUnsaved,
-  refusedLoginOf,
-} from './sessions';
+import { createMultipleBrokerCredentials } from './saveSessions';
+import { isBeingLoggedIn, isLoggedInByReload, isSessionUnsaved, refusedLoginOf } from './sessions';
 
 const account = (id: number): BrokerAccount => ({ id, brokerName: 'xts', brokerServer: `server ${id}` });
 
 const invoke = vi.fn();
+const cache = new QueryClient();
 
 beforeEach(() => {
   applyDeploymentSettings({ model: { storeHashKey: '0123456789ABCDEF0123' } } as DeploymentSettings);
@@ -44,14 +42,7 @@ it('saves the sessions that were opened, whatever became of the others', async (
     return session;
   });
   const accounts = [account(1), account(2), account(3), account(4)];
-  expect(await createMultipleBrokerCredentials(accounts)).toEqual({
-    isError: false,
-    success: [account(1), account(2)],
-    failed: [
-      { broker: 'server 2', error: 'Wrong password' },
-      { broker: 'server 3', error: 'timeout' },
-    ],
-  });
+  expect(await createMultipleBrokerCredentials(accounts, cache)).toEqual([account(1), account(2)]);
   expect(invoke.mock.calls.filter(([channel]) => channel === 'createMultipleUserBroker')).toEqual([
     [
       'createMultipleUserBroker',
@@ -65,51 +56,33 @@ it('saves the sessions that were opened, whatever became of the others', async (
   ]);
 });
 
-it('saves nothing when no account could log in, and never rejects', async () => {
+it('saves nothing when no account could log in', async () => {
   invoke.mockResolvedValueOnce({ isError: true, message: 'Wrong password' });
-  expect(await createMultipleBrokerCredentials([account(1)])).toMatchObject({ success: [] });
+  expect(await createMultipleBrokerCredentials([account(1)], cache)).toEqual([]);
   expect(invoke).toHaveBeenCalledOnce();
-
-  invoke.mockResolvedValueOnce(session).mockRejectedValue(new Error('offline'));
-  vi.useFakeTimers();
-  const restored = createMultipleBrokerCredentials([account(1)]);
-  await vi.runAllTimersAsync();
-  expect(await restored).toEqual({
-    isError: true,
-    message: 'Parallel verification failed',
-    error: 'offline',
-  });
-  vi.useRealTimers();
-
-  invoke.mockReset().mockResolvedValue({ data: { data: [account(1)] } });
-  expect(await createMultipleBrokerCredentials([account(1)])).toMatchObject({ success: [account(1)] });
-  expect(invoke.mock.calls.map(([channel]) => channel)).toEqual(['createMultipleUserBroker']);
 });
 
-it('saves each by itself where the account service refuses one of them, and none where it fails at all', async () => {
+it('saves each by itself where the account service refuses one of them, and asks again until it has all', async () => {
   const accounts = [account(20), account(21), account(22)];
-  let refused = [20, 21, 22];
+  let refused = [21];
+  const sent: number[][] = [];
   invoke.mockImplementation(async (channel: string, { reqPayload }) => {
     if (channel !== 'createMultipleUserBroker') return session;
-    if (reqPayload.raw_datas.some(({ data }: { data: BrokerAccount }) => refused.includes(data.id)))
+    const ids = reqPayload.raw_datas.map(({ data }: { data: BrokerAccount }) => data.id);
+    sent.push(ids);
+    if (ids.some((id: number) => refused.includes(id)))
       throw new Error(JSON.stringify({ isError: true, message: 'Bad', statusCode: 500 }));
     return { data: { data: accounts } };
   });
   vi.useFakeTimers();
-  const logIn = async () => {
-    const restored = createMultipleBrokerCredentials(accounts);
-    await vi.runAllTimersAsync();
-    return restored;
-  };
-  expect(await logIn()).toMatchObject({ isError: true });
-  refused = [21];
-  expect(await logIn()).toMatchObject({
-    isError: false,
-    success: accounts,
-    failed: [{ broker: 'server 21' }],
-  });
+  expect(await createMultipleBrokerCredentials(accounts, cache)).toEqual(accounts);
+  expect(sent).toEqual([[20, 21, 22], [20], [21], [22]]);
   expect(accounts.filter(isSessionUnsaved)).toEqual([account(21)]);
+  refused = [];
+  await vi.runAllTimersAsync();
   vi.useRealTimers();
+  expect(sent.slice(4)).toEqual([[21]]);
+  expect(accounts.filter(isSessionUnsaved)).toEqual([]);
 });
 
 it('asks a broker that has not answered once more, and no other', async () => {
@@ -118,7 +91,7 @@ it('asks a broker that has not answered once more, and no other', async () => {
     if (channel === 'createMultipleUserBroker') return { data: { data: [account(5), account(6)] } };
     return call.id === 5 ? answers.shift() : session;
   });
-  await createMultipleBrokerCredentials([account(5), account(6)]);
+  await createMultipleBrokerCredentials([account(5), account(6)], cache);
   const asked = invoke.mock.calls.slice(0, -1).map(([, { id }]) => id);
   expect(asked).toEqual([5, 6, 5]);
   expect(invoke.mock.lastCall?.[1].reqPayload.raw_datas).toHaveLength(2);
@@ -133,8 +106,8 @@ it('saves no late session over the one that the trader has opened by hand meanwh
     if (channel !== 'fetchInteractiveLogin') return { data: { data: [account(30)] } };
     return call.is_preload ? late : session;
   });
-  const restored = createMultipleBrokerCredentials([account(30)]);
-  await createBroker(account(30), new QueryClient());
+  const restored = createMultipleBrokerCredentials([account(30)], cache);
+  await createBroker(account(30), cache);
   answerLate(session);
   await restored;
   expect(invoke).not.toHaveBeenCalledWith('createMultipleUserBroker', expect.anything());
@@ -143,7 +116,7 @@ it('saves no late session over the one that the trader has opened by hand meanwh
 it('offers no reload that would only repeat a login: while it goes on, and once it is refused', async () => {
   const kept = { ...account(40), copyTradeStatus: 1, token: { interactive_token: 'kept' } };
   invoke.mockResolvedValue({ isError: true, message: 'Wrong MPIN' });
-  const login = createMultipleBrokerCredentials([kept]);
+  const login = createMultipleBrokerCredentials([kept], cache);
   expect(isBeingLoggedIn(kept)).toBe(true);
   await login;
   expect([isBeingLoggedIn(kept), isLoggedInByReload(kept), refusedLoginOf(kept)]).toEqual([
@@ -152,4 +125,32 @@ it('offers no reload that would only repeat a login: while it goes on, and once 
     'Wrong MPIN',
   ]);
   expect(isLoggedInByReload({ ...kept, token: { interactive_token: 'opened by hand' } })).toBe(true);
+});
+
+it('trades with a new session wherever a list still names one that it has ended', async () => {
+  const listed = (token: string) => ({ ...account(50), token: { interactive_token: token } });
+  const open = async (from: string, to: string) => {
+    invoke.mockResolvedValueOnce({ ...session, token_Data: { interactive_token: to } });
+    invoke.mockResolvedValueOnce({ data: { data: [listed(to)] } });
+    await createMultipleBrokerCredentials([listed(from)], cache);
+  };
+  await open('first', 'second');
+  await open('second', 'third');
+  const sessions = ['first', 'second', 'opened elsewhere'].map(listed).map(withNewSession);
+  expect(sessions).toEqual(['third', 'third', 'opened elsewhere'].map(listed));
+});
+
+it('saves an account once more that has been changed during a slow save, which would put it back', async () => {
+  const present = { ...account(60), copyTradeStatus: 1 };
+  cache.setQueryData(brokerAccountsKey, { data: [present] });
+  const saved: unknown[] = [];
+  invoke.mockImplementation(async (channel: string, { reqPayload }) => {
+    if (channel !== 'createMultipleUserBroker') return session;
+    const [{ data }] = reqPayload.raw_datas;
+    saved.push(data.copyTradeStatus);
+    cache.setQueryData(brokerAccountsKey, { data: [{ ...present, copyTradeStatus: 0 }] });
+    return { data: { data: [data] } };
+  });
+  const [kept] = await createMultipleBrokerCredentials([present], cache);
+  expect([saved, kept?.copyTradeStatus]).toEqual([[1, 0], 0]);
 });

@@ -1,14 +1,16 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import {
-  createMultipleBrokerCredentials,
+  isSessionUnsaved,
   markBrokerEnableTriggered,
+  openSession,
+  saveSessions,
   useRefreshPrimaryBroker,
   useUpdateBroker,
 } from '../../execution/page';
 import { accountLabel, type BrokerAccount } from '../../model';
 import type { AccountChange } from '../../shell/account';
-import { accountById, accountsOf } from './family';
+import { accountsOf } from './family';
 
 /** Rejects when the account service has not taken the change. */
 export type SaveAccount = (change: AccountChange) => Promise<void>;
@@ -28,22 +30,27 @@ export const useSaveAccount = (): SaveAccount => {
 
 export type LogInAccount = (account: BrokerAccount) => Promise<void>;
 
-/** Logs an account in as the start of the page does, and names it where its broker or the account service refuses. */
+/**
+ * Logs an account in as the start of the page does, and names it where its broker refuses. The page trades with the new
+ * session at once.
+ */
 export const useLogInAccount = (): LogInAccount => {
   const cache = useQueryClient();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
   return async (account) => {
     // The new session ends the old one, and its lines with it.
     markBrokerEnableTriggered(cache);
-    const presentOf = (one: BrokerAccount) => accountById(cache, one.id) ?? one;
-    const logins = await createMultipleBrokerCredentials([account], presentOf);
-    const failure = logins.isError ? logins.error : logins.failed[0]?.error;
-    if (failure) {
-      const notice = `Not logged in. Generate its token: ${failure}`;
+    const login = await openSession(account);
+    if ('isError' in login) {
+      const notice = `Not logged in. Generate its token: ${login.message}`;
       // Other accounts may have to say the same.
       const key = `${account.id} ${notice}`;
       enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account), key });
+      return;
     }
-    refreshPrimaryBroker(logins.success);
+    refreshPrimaryBroker(accountsOf(cache));
+    refreshPrimaryBroker(await saveSessions(cache));
+    const notice = 'The account service has not saved the new sessions. It is asked again';
+    if (isSessionUnsaved(account)) enqueueSnackbar(notice, { variant: 'warning' });
   };
 };

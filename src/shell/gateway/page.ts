@@ -10,6 +10,9 @@ import type { GatewayRequests } from '../../gateway/channels';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
 import { ipcBridge } from '../bridge/page';
 import { logError, logInfo } from '../logging/page';
+import { withNewSession } from './newSessions';
+
+export { forgetNewSession, noteNewSession, ownId, withNewSession } from './newSessions';
 
 /** Gives a page's gateway its own way to the outside. */
 export const connectPageGateway = (): void =>
@@ -55,8 +58,10 @@ export const askBroker = async <Name extends keyof GatewayRequests>(
   ...values: Parameters<GatewayRequests[Name]>
 ): Promise<ReturnType<GatewayRequests[Name]>> => {
   const bridge = ipcBridge();
-  const answer = bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values);
   const [call] = values;
+  // It may have waited its turn since the account was read.
+  if ('broker' in call) call.broker = withNewSession(call.broker);
+  const answer = bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values);
   if (listeners.size > 0 && 'broker' in call)
     void tellWhenAnswered(call.broker.id, name, Promise.resolve(answer));
   return answer;

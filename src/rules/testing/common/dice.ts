@@ -18,6 +18,7 @@ const uses = {
   // Leaves the lives that CI runs as they were.
   twists: 2631,
   hangs: 2640,
+  logins: 2670,
   stops: 2647,
   refusals: 70,
   // Leaves the scenes that CI runs as they were.

@@ -22,6 +22,8 @@ interface OutsideFault {
   isSecond?: true;
   /** An order service that hangs has dice of its own. */
   isHang?: true;
+  /** So have logins that are slow, and sessions that nobody saves. */
+  isLogin?: true;
   /** Only who trades on paper meets it. */
   isOnPaper?: true;
   /** The primary's kinds that can meet it. */
@@ -71,6 +73,12 @@ const hangOrders = (sandbox: Sandbox, client: TradingAccount) => {
   };
 };
 const broker = ({ client }: Scene) => serviceOf(client);
+
+const atLogin = (service: (scene: Scene) => string, fault: Fault): OutsideFault => ({
+  ...atService(service, () => fault),
+  isLogin: true,
+  kinds: SELF_LOGGED,
+});
 
 /** What can happen around a page. Whatever it is, no stop may be dead in silence. */
 export const faults: Record<string, OutsideFault> = {
@@ -168,6 +176,14 @@ export const faults: Record<string, OutsideFault> = {
     ...{ isHang: true, atFamily: true },
     begin: ({ sandbox, family }) => hangOrders(sandbox, family!),
   },
+  'the login is slow': atLogin(broker, { kind: 'slow', on: LOGIN, delay: 8000 }),
+  'the login server is stuck': atLogin(broker, { kind: 'slow', on: LOGIN, delay: 25_000 }),
+  'sessions are saved slowly': atLogin(() => 'pavona', {
+    kind: 'slow',
+    on: 'upsert-multiple',
+    delay: 40_000,
+  }),
+  'sessions cannot be saved': atLogin(() => 'pavona', { kind: 'refuse', on: 'upsert-multiple', status: 500 }),
   'paper orders are refused': {
     isOnPaper: true,
     begin: ({ sandbox }) => refusePaperOrders(sandbox, { delay: () => 1500 }),

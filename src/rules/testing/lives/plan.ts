@@ -6,10 +6,14 @@ import { ADDRESSES } from './addresses';
 import { faults } from './faults';
 import { type Guard, guards, widerGuards } from './guards';
 
-const names = Object.keys(faults).filter((name) => !faults[name]!.isHang && !faults[name]!.isOnPaper);
+const names = Object.keys(faults).filter((name) => {
+  const { isHang, isLogin, isOnPaper } = faults[name]!;
+  return !isHang && !isLogin && !isOnPaper;
+});
 const firstNames = names.filter((name) => !faults[name]!.isSecond);
 const paperNames = Object.keys(faults).filter((name) => faults[name]!.isOnPaper);
 const hangs = Object.keys(faults).filter((name) => faults[name]!.isHang);
+const logins = Object.keys(faults).filter((name) => faults[name]!.isLogin);
 
 interface Course {
   seed: number;
@@ -45,6 +49,14 @@ const drawHang = ({ seed, family }: Course): LaterFault[] => {
   const { pick, chance } = diceFor('hangs', seed);
   const canJoin = (name: string) => family || !faults[name]!.atFamily;
   return chance(0.15) ? [{ fault: pick(hangs.filter(canJoin)), after: 0 }] : [];
+};
+
+/** The page is loaded anew shortly before the market passes the level, or after that. */
+const drawLogin = ({ seed, kind, passesAfter }: Course): LaterFault[] => {
+  const { pick, chance, between } = diceFor('logins', seed);
+  const possible = logins.filter((name) => faults[name]!.kinds!.includes(kind));
+  if (possible.length === 0 || !chance(0.15)) return [];
+  return [{ fault: pick(possible), after: Math.max(0, passesAfter + between(-40, 10) * 100) }];
 };
 
 /** Only XTS keeps stop losses itself. */
@@ -98,6 +110,6 @@ export const drawLife = (seed: number) => {
     areStopsAtBroker: !wider && drawsStopsAtBroker(life),
     isPaper: false,
     ...wider,
-    later: [...later, ...drawHang(life), ...(wider?.later ?? [])],
+    later: [...later, ...drawHang(life), ...drawLogin(life), ...(wider?.later ?? [])],
   };
 };

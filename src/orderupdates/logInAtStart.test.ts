@@ -1,0 +1,67 @@
+// @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
+import { expect, it, onTestFinished } from 'vitest';
+import { demoUsers, type Fault } from '../../sandbox';
+import { openSandbox } from '../../sandbox/testing/openSandbox';
+import { type BrokerAccount, storedAccessToken } from '../model';
+import { setLocalStorageData } from '../model/page';
+import { askAccountService } from '../shell/account/page';
+import { logInAtStart } from './logInAtStart';
+
+const sessionOf = ({ token }: BrokerAccount) => token?.interactive_token;
+
+interface Start {
+  /** Its tag or its broker. Logins that are under way outlive their test. */
+  account: string;
+  service: string;
+  fault: Fault;
+  /** Seconds after which the page has to begin at the latest. */
+  within: number;
+  begins: 'with the session of before' | 'with the new session';
+}
+
+it.each<Start>([
+  {
+    ...{ account: 'Primary', service: 'xts', fault: { kind: 'slow', on: 'user/session', delay: 7000 } },
+    ...{ within: 5, begins: 'with the session of before' },
+  },
+  // He has ended the session of before at once: with it the family alone would trade.
+  {
+    ...{ account: 'Half', service: 'xts', fault: { kind: 'late', on: 'user/session', delay: 5000 } },
+    ...{ within: 8, begins: 'with the new session' },
+  },
+  {
+    ...{ account: 'Double', service: 'pavona', fault: { kind: 'slow', on: 'upsert-multiple', delay: 7000 } },
+    ...{ within: 5, begins: 'with the new session' },
+  },
+  {
+    ...{
+      account: 'multitrade',
+      service: 'pavona',
+      fault: { kind: 'refuse', on: 'upsert-multiple', status: 500 },
+    },
+    ...{ within: 5, begins: 'with the new session' },
+  },
+])(
+  'begins $begins while $service is at fault ($fault.kind)',
+  async ({ account, service, fault, within, begins }) => {
+    const sandbox = await openSandbox();
+    onTestFinished(() => sandbox.stop());
+    const { email, password } = demoUsers[1]!;
+    const { access_token, brokercredentials = [] } = await askAccountService('userLogin', {
+      email,
+      password,
+    });
+    setLocalStorageData(storedAccessToken, access_token);
+    const former = brokercredentials.filter(({ tag, brokerName }) => [tag, brokerName].includes(account));
+    sandbox.faults.set(service, fault);
+
+    const start = performance.now();
+    const [primary] = await logInAtStart(former, new QueryClient());
+    expect(performance.now() - start).toBeLessThan(within * 1000);
+    const isKept = sessionOf(primary!) === sessionOf(former[0]!);
+    expect(isKept).toBe(begins === 'with the session of before');
+    const client = sandbox.exchange.account(primary!.client_code!);
+    expect(sessionOf(primary!)).toContain(sandbox.exchange.tradingSession(client)?.token);
+  },
+);

@@ -1,0 +1,45 @@
+import type { QueryClient } from '@tanstack/react-query';
+import {
+  accountsToLogIn,
+  createMultipleBrokerCredentials,
+  isBeingLoggedIn,
+  openSession,
+} from '../execution/page';
+import { type BrokerAccount, pause, primaryOf } from '../model';
+import { withNewSession } from '../shell/gateway/page';
+import { fetchBrokerPositions } from './positions/fetchPositions';
+
+const PATIENCE_MS = 3000;
+const READ_AGAIN_MS = 500;
+/** By then the trader sees his accounts, whatever their sessions are. */
+const LONGEST_WAIT_MS = 20_000;
+
+/** With a session that has ended, the primary's orders would go out at the family alone. */
+const isKeptSessionGood = async (account: BrokerAccount): Promise<void> => {
+  const isRead = () =>
+    fetchBrokerPositions(account, true).then(
+      () => true,
+      () => false,
+    );
+  while (isBeingLoggedIn(account) && !(await isRead())) await pause(READ_AGAIN_MS);
+};
+
+/**
+ * Logs in who copies when the page begins to trade, and answers the accounts with the sessions that they have by then.
+ * No stop loss may wait for a slow broker, nor for the account service to save what he has opened: whoever is late keeps
+ * the session that he has, and `isSessionUnsaved` until the page has taken the new one up.
+ */
+export const logInAtStart = async (
+  all: readonly BrokerAccount[],
+  cache: QueryClient,
+): Promise<BrokerAccount[]> => {
+  const primary = primaryOf(all)!;
+  const beginWithoutTheLate = async () => {
+    await pause(PATIENCE_MS);
+    if (!isBeingLoggedIn(primary)) return;
+    await Promise.race([openSession(primary), isKeptSessionGood(primary), pause(LONGEST_WAIT_MS)]);
+  };
+  const restored = createMultipleBrokerCredentials(accountsToLogIn(all), cache);
+  const saved = await Promise.race([restored, beginWithoutTheLate()]);
+  return (saved?.length ? saved : all).map(withNewSession);
+};
