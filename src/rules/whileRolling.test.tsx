@@ -175,6 +175,16 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
+  'a price action sells the next strike though the ATM strike has come too near to it during its exit': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+    settings: { max_strike: 1 },
+    happens: async ({ act, moveTo }) => {
+      act((page) => page.addPriceAction(10));
+      await pass(1000);
+      moveTo(24_560);
+    },
+    leaves: [{ [NEXT]: -HELD }, { [NEXT]: -HELD }],
+  },
   'a hedge stays where it is if his own limit has no room for all of it at the new strike': {
     settings: { max_nifty_qty: HELD * LOT },
     holds: [{ [CE]: HELD * LOT, [NEXT]: LOT }],

@@ -115,8 +115,10 @@ export const refusal = (
   if (isPaperMode && !isOpen && !ticket.isExit && open.length >= MOST_PAPER_POSITIONS) {
     return 'You can not open more than 20 open positions, please close some positions before placing new orders. or switch to live trading';
   }
-  // An exit only closes. A correction trades what the account or the primary holds, by readings newer than the stories.
-  if (!ticket.isExit && !ticket.corrects && !ticket.isThirdPartyOrder && !ticket.isExitSecondary) {
+  // An exit only closes, and what is foreseen has been allowed before the exit that it follows. A correction trades what the
+  // account or the primary holds, by readings newer than the stories.
+  const isAllowed = ticket.isExit || ticket.isForeseen || ticket.corrects;
+  if (!isAllowed && !ticket.isThirdPartyOrder && !ticket.isExitSecondary) {
     const tooNear = strikeRefusal(ticket, market, isPaperMode ? [holder] : [holder, primary?.id]);
     if (tooNear) return tooNear;
   }
