@@ -133,6 +133,18 @@ it('signs nobody in without his settings, which say whether he trades on paper',
   wire.mockRestore();
 });
 
+it('takes the focus when the message box is closed behind which it was drawn', () => {
+  const box = document.createElement('dialog');
+  box.open = true;
+  document.body.append(box);
+  open();
+  const email = screen.getByLabelText('Email*');
+  email.blur();
+  box.dispatchEvent(new Event('close'));
+  expect(document.activeElement).toBe(email);
+  box.remove();
+});
+
 it('sends nothing while a field is empty', async () => {
   open();
   await logIn({ ...paperTrader, email: ' ', password: ' ' });

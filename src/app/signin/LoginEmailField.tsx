@@ -1,7 +1,7 @@
 import VpnKey from '@mui/icons-material/VpnKey';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
-import { type KeyboardEvent, useId, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useState } from 'react';
 import { InputComponent } from '../../ui/page';
 import { rowId, SavedLoginList } from './SavedLoginList';
 import { matchingLogins, type SavedLogin } from './savedLogins';
@@ -14,6 +14,15 @@ interface LoginEmailFieldProps {
   onChoose: (login: SavedLogin) => void;
   onRemove: (login: SavedLogin) => void;
 }
+
+/** What is drawn behind a message box cannot take the focus until that is closed. */
+const useFocusAfterBox = (field: HTMLElement | null): void =>
+  useEffect(() => {
+    const box = document.querySelector('dialog[open]');
+    const focus = () => field?.querySelector('input')?.focus();
+    box?.addEventListener('close', focus);
+    return () => box?.removeEventListener('close', focus);
+  }, [field]);
 
 /** The e-mail, with the saved logins that match what is typed: by mouse, or by arrow keys, Enter and Escape. */
 export const LoginEmailField = ({
@@ -28,6 +37,7 @@ export const LoginEmailField = ({
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isOpen, setOpen] = useState(false);
   const [activeRow, setActiveRow] = useState(-1);
+  useFocusAfterBox(anchor);
   const hasLogins = savedLogins.length > 0;
   const matches = matchingLogins(savedLogins, value);
   const isListShown = isOpen && matches.length > 0;
