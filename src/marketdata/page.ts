@@ -14,7 +14,7 @@ export type { Line, LinePlan } from './line/openLine';
 export { registerCatchUp } from './line/priceLine';
 export { onRenewal, renewLines, useRenewals } from './line/renewal';
 export type { Frame } from './line/socket';
-export { createStandingNotice, useStandingNotice } from './line/standingNotice';
+export { createStandingNotice, isSessionMissed, useStandingNotice } from './line/standingNotice';
 export { useLine } from './line/useLine';
 export { type LineWatch, reportNoSession, watchLine } from './line/watchLine';
 export { useIndexMetricsRecorder } from './metrics/useIndexMetricsRecorder';

@@ -4,7 +4,8 @@ import { SnackbarProvider } from 'notistack';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../sandbox';
 import { tellLostLine } from '../marketdata/line/lostLines';
-import { applyDeploymentSettings, type BrokerAccount } from '../model';
+import { createStandingNotice } from '../marketdata/page';
+import { applyDeploymentSettings, type BrokerAccount, streamAccountLabel } from '../model';
 import { askBroker, connectPageGateway } from '../shell/gateway/page';
 import { useSessionWatch } from './sessionWatch';
 import { LIVE_KINDS } from './testing/liveAccounts';
@@ -66,5 +67,26 @@ test('a session that works again is told of no more once the broker has taken a 
   takeBack();
   await askBroker('fetchXtsPositions', { reqPayload: {}, broker: account });
   await vi.waitFor(() => expect(baseElement.textContent).toBe(''));
+  unmount();
+});
+
+test('a session that has ended is the one line about its account, whatever comes of it', async () => {
+  const client = sandbox.exchange.open('Kotak');
+  const account = sandbox.brokerAccount(client);
+  const page = (present: BrokerAccount) => (
+    <SnackbarProvider>
+      <Watch account={present} />
+    </SnackbarProvider>
+  );
+  const { baseElement, rerender, unmount } = render(page(account));
+  const line = createStandingNotice('connection');
+  line.show('no order updates', streamAccountLabel(account));
+  await vi.waitFor(() => expect(baseElement.textContent).toContain('no order updates'));
+  const renewed = sandbox.brokerAccount(client);
+  tellLostLine(account.id);
+  await vi.waitFor(() => expect(baseElement.textContent).toMatch(/^[^:]*: the broker has ended [^:]*$/));
+  rerender(page(renewed));
+  await vi.waitFor(() => expect(baseElement.textContent).toContain('no order updates'));
+  line.takeDown();
   unmount();
 });

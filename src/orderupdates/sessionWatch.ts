@@ -39,7 +39,7 @@ const isRefused = async (account: BrokerAccount): Promise<boolean | undefined> =
 };
 
 const watchSession = (account: BrokerAccount): (() => void) => {
-  const notice = createStandingNotice();
+  const notice = createStandingNotice('session');
   let timer: ReturnType<typeof setTimeout> | undefined;
   let refusals = 0;
   let isLooking = false;

@@ -4,9 +4,13 @@ import { useSyncExternalStore } from 'react';
 /** Many lines may end at once, and each change of the notice goes into the notification log. */
 const REDRAW_MS = 250;
 
+/** "connection": it goes with the session of its account, and is not told beside a session that has ended. */
+type Kind = 'session' | 'connection';
+
 interface Trouble {
   text: string;
   account: string;
+  kind?: Kind;
 }
 
 /** Why stops cannot act now, by who has found it; the newest last. */
@@ -14,10 +18,16 @@ const told = new Map<object, Trouble>();
 let shown: { key: SnackbarKey; text: string } | undefined;
 let planned: ReturnType<typeof setTimeout> | undefined;
 
+/** Whether the trader is told that the account has no session any more. */
+export const isSessionMissed = (account: string): boolean =>
+  [...told.values()].some((trouble) => trouble.kind === 'session' && trouble.account === account);
+
+const isTold = ({ kind, account }: Trouble): boolean => kind !== 'connection' || !isSessionMissed(account);
+
 /** Accounts with the same trouble share a line. */
 const textOf = (troubles: readonly Trouble[]): string => {
   const accounts = new Map<string, Set<string>>();
-  for (const { text, account } of troubles)
+  for (const { text, account } of troubles.filter(isTold))
     accounts.set(text, (accounts.get(text) ?? new Set()).add(account));
   return [...accounts]
     .map(([text, names]) => `${[...names].join(', ')}: ${text}`)
@@ -60,7 +70,7 @@ const drawSoon = (): void => {
  * One notice for the whole page says why stops cannot act, and what to do. Each teller has a line in it, which stays
  * until he takes it back.
  */
-export const createStandingNotice = () => {
+export const createStandingNotice = (kind?: Kind) => {
   const teller = {};
   return {
     /** `text` goes on after the account's name. */
@@ -68,7 +78,7 @@ export const createStandingNotice = () => {
       const known = told.get(teller);
       if (known?.text === text && known.account === account) return;
       told.delete(teller);
-      told.set(teller, { text, account });
+      told.set(teller, { text, account, kind });
       drawSoon();
     },
     takeDown: (): void => {

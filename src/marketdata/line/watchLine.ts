@@ -48,7 +48,7 @@ export const reportNoSession = (cache: QueryClient, line: () => WatchedLine): ((
 
 /** The standing notice tells of each outage, and at first keeps still about a line that flickers. */
 export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatch => {
-  const notice = createStandingNotice();
+  const notice = createStandingNotice('connection');
   let openedAt: number | undefined;
   let isTold = false;
   let isShown = false;

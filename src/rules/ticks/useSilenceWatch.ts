@@ -69,7 +69,7 @@ interface Watcher {
 
 /** Whether prices move that should. The last prices, which a new line sends again, are no move. */
 const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher => {
-  const notice = createStandingNotice();
+  const notice = createStandingNotice('connection');
   let last = { moves: priceMoves(), clock: now() };
   let silentSince = performance.now();
   let renewsAfter = SILENCE_MS;

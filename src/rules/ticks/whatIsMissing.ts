@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
 import { isBeingLoggedIn, isLoggedInByReload } from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
-import { isMarketOpen } from '../../marketdata/page';
+import { isMarketOpen, isSessionMissed } from '../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -10,6 +10,7 @@ import {
   type InstrumentId,
   now,
   type PositionsStoryRow,
+  streamAccountLabel,
   takesPart,
   tradingHours,
 } from '../../model';
@@ -118,9 +119,12 @@ export const whatIsMissing = (
 ): Missing | undefined => {
   const unread = unreadAccounts(cache, primary);
   if (unread.length > 0) {
-    const accounts = namesOf(unread);
-    if (!loadedInstruments()) return { ...stillLoading, accounts };
-    return { kind: 'positions', what: 'the positions cannot be read', accounts, advice: adviceFor(unread) };
+    if (!loadedInstruments()) return { ...stillLoading, accounts: namesOf(unread) };
+    const unexplained = unread.filter((account) => !isSessionMissed(streamAccountLabel(account)));
+    if (unexplained.length === 0) return undefined;
+    const accounts = namesOf(unexplained);
+    const advice = adviceFor(unexplained);
+    return { kind: 'positions', what: 'the positions cannot be read', accounts, advice };
   }
   if (!isMarketOpen()) return undefined;
   const held = heldBy(cache, primary);
