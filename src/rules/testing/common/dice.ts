@@ -51,6 +51,8 @@ const uses = {
   // Leave the presses and mornings that CI runs as they were.
   'settings of presses': 1_204_063,
   'settings of mornings': 1_074_789,
+  'own settings of refusals': 32_897,
+  'own settings of cutOffs': 339,
   breaks: 90,
   'wider breaks': 94,
 };

@@ -77,7 +77,7 @@ const choices = {
 } satisfies Record<string, (dice: Dice) => UserSettings>;
 
 /** On a given day most settings are as they were at first. */
-const SHARE = 3 / Object.keys(choices).length;
+const SHARE = 0.11;
 
 /** What a judge can't judge. */
 export interface Unjudged {
@@ -86,6 +86,16 @@ export interface Unjudged {
   /** Where he changes these, it is to this value. */
   at?: UserSettings;
 }
+
+/** For a judge who knows only the levels that he draws himself. No scene passes these. */
+export const farLevels: UserSettings = {
+  predefined_sl: 400,
+  sl_type: 'Points',
+  predefined_target: 400,
+  target_type: 'Points',
+  predefined_mtm_sl: -900_000,
+  predefined_mtm_target: 900_000,
+};
 
 export const drawOwnSettings = (dice: Dice, { except = [], at = {} }: Unjudged = {}): UserSettings => {
   const isLeft = (name: string) => (except as readonly string[]).includes(name);

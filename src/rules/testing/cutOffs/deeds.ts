@@ -20,6 +20,8 @@ export interface Deed {
   settings?: UserSettings;
   /** What falls below it rather than above. */
   isFall?: true;
+  /** It opens something: how much of it, and at which strike, hangs on the settings. */
+  opens?: true;
   /** It leaves a part of the position, which the settings may give another such level. */
   next?: LevelKind;
   /** What he does once the last page is there. */
@@ -35,6 +37,7 @@ const levelDeed = (level: LevelKind, part: LevelPart): Deed => ({
     passLevel(play, level);
   },
   leaves: part === 'Away' ? { [NEXT]: -HELD } : sold(HELD * (1 - part)),
+  ...(part === 'Away' && { opens: true }),
   ...(level === 'target' && { isFall: true }),
   ...(part === 0.5 && /stop loss|target/.test(level) && { next: level }),
 });
@@ -107,15 +110,18 @@ export const deeds: Record<string, Deed> = {
     do: ({ act }) => act((page) => page.sell(symbolOf(CE), 2 * LOT)),
     leaves: { [CE]: -HELD - 2, [HEDGE]: 2 },
     settings: { is_hedge: 1, hedge_interval: 4 },
+    opens: true,
   },
   'a sale in slices': {
     do: ({ act }) => act((page) => page.sell(symbolOf(CE), 4 * LOT)),
     leaves: sold(HELD + 4),
     settings: { order_slice_lot: 1 },
+    opens: true,
   },
   'a pair': {
     do: ({ act }) => act((page) => page.sellPair(4 * LOT)),
     leaves: { ...sold(HELD), 'PE 24500': -4, 'SENSEX 13AUG2026 CE 80000': -4 },
+    opens: true,
   },
   'an exit that he takes back, first at the primary': takenBack([0, 1]),
   'an exit that he takes back, first at the family': takenBack([1, 0]),
@@ -134,5 +140,6 @@ export const deeds: Record<string, Deed> = {
   'a move by hand': {
     do: ({ act }) => act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT)),
     leaves: { [NEXT]: -HELD },
+    opens: true,
   },
 };

@@ -1,5 +1,6 @@
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { diceFor } from '../common/dice';
+import { areForXts, drawOwnSettings, farLevels, type Unjudged } from '../common/ownSettings';
 import { LOT } from '../scenes/brokers';
 import { nextLevel } from '../scenes/levels';
 import { drawOpening, type Setup } from '../scenes/scene';
@@ -12,7 +13,7 @@ const BOOKS =
 const names = Object.keys(deeds).filter((name) => !deeds[name]!.isLater);
 const laterNames = Object.keys(deeds).filter((name) => deeds[name]!.isLater);
 
-export const drawPlan = (seed: number) => {
+const drawScene = (seed: number) => {
   const { pick, between, chance } = diceFor('cutOffs', seed);
   const own = diceFor('own ways', seed);
   const name = own.chance(0.25) ? own.pick(laterNames) : names[seed % names.length]!;
@@ -47,6 +48,33 @@ export const drawPlan = (seed: number) => {
     nextPart: next.chance(0.6) && deeds[name]!.next ? next.pick([1, 0.5] as const) : undefined,
   };
 };
+
+const unjudgedFor = ({ name, isCarried, resting }: ReturnType<typeof drawScene>): Unjudged => {
+  const { opens, isLater, leavesPrimary } = deeds[name]!;
+  return {
+    except: [
+      'primary without orders',
+      // What he has carried overnight he does not see then, and no stop loss closes it.
+      ...(isCarried ? (['position filter'] as const) : []),
+      ...(opens ? (['hedges', 'multipliers', 'strike interval', 'quantity limit'] as const) : []),
+      ...(isLater || resting !== undefined ? (['time in force'] as const) : []),
+      // The accounts are to differ for a while.
+      ...(isLater || leavesPrimary ? (['reconciles'] as const) : []),
+    ],
+    // Only the deed's own level is passed.
+    at: { max_strike: -5, ...farLevels },
+  };
+};
+
+/** In a third of the scenes he has changed a few settings. They have dice of their own: what CI runs stays as it was. */
+export const drawPlan = (seed: number) => {
+  const drawn = drawScene(seed);
+  const dice = diceFor('own settings of cutOffs', seed);
+  const own = dice.chance(0.35) ? drawOwnSettings(dice, unjudgedFor(drawn)) : {};
+  const [primary, family] = drawn.accounts;
+  const accounts = [areForXts(own) ? { ...primary!, brokerName: 'xts' as const } : primary!, family!];
+  return { ...drawn, own, accounts };
+};
 type Plan = ReturnType<typeof drawPlan>;
 
 /** The deed, with all that its levels leave. */
@@ -67,9 +95,11 @@ export const setupOf = ({
   resting,
   opening,
   nextPart,
+  own,
 }: Plan): Setup => ({
   ...{ ...opening, accounts, lags, isCarried, holds: [{ [CE]: -HELD * LOT }], weather: 'slow' },
   settings: {
+    ...own,
     ...deeds[name]!.settings,
     ...(nextPart && nextLevel(deeds[name]!.next!, nextPart)),
     ...(resting !== undefined && { open_order_type: 'Market Protection', limit_price: 1 }),
@@ -82,7 +112,7 @@ export const setupOf = ({
 
 export const titleOf = (
   seed: number,
-  { name, accounts, late, answersAfter, resting, nextPart, pages, opening }: Plan,
+  { name, accounts, late, answersAfter, resting, nextPart, pages, opening, own }: Plan,
 ) =>
   [
     `${seed}: ${name} at ${accounts.map(({ brokerName }) => brokerName).join(' and ')}`,
@@ -90,5 +120,6 @@ export const titleOf = (
     ...(resting === undefined ? [] : [`one rests at account ${resting + 1}`]),
     ...(nextPart ? [`the next level is for ${nextPart}`] : []),
     ...(opening.habit ? [`brokers ${opening.habit.name}`] : []),
+    ...(Object.keys(own).length > 0 ? [`he has set ${JSON.stringify(own)}`] : []),
     ...pages.map(({ lasts, isCrash }) => `a page ${isCrash ? 'crashes' : 'goes'} after ${lasts} ms`),
   ].join(', ');

@@ -2,7 +2,7 @@ import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../mo
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { type Dice, diceFor } from '../common/dice';
 import { LOT } from '../common/options';
-import { areForXts, drawOwnSettings, type Unjudged } from '../common/ownSettings';
+import { areForXts, drawOwnSettings, farLevels, type Unjudged } from '../common/ownSettings';
 import { moreStanding, type Standing, standing } from './standing';
 
 /** From ten o'clock of a day to the next on which the market opens. What he holds expires on the 11th. */
@@ -20,25 +20,17 @@ const drawFamily = ({ pick, chance }: Dice): Partial<BrokerAccount> => ({
   copyTradeStatus: +!chance(0.2),
 });
 
-/**
- * What he leaves standing is to act alone, and to trade as much as it says. And the brokers of these scenes take a moment to
- * fill.
- */
+/** What he leaves standing is to act alone, and to trade as much as it says. */
 const unjudged: Unjudged = {
-  except: ['time in force', 'rounding', 'hedges', 'strike interval', 'primary without orders'],
+  except: ['rounding', 'hedges', 'strike interval', 'primary without orders'],
   at: {
     reconcileAfter: 5,
     max_strike: -5,
     max_nifty_qty: 12 * LOT,
     max_common_qty: 12 * LOT,
-    predefined_sl: 400,
-    sl_type: 'Points',
+    ...farLevels,
     sl_quantity: '1 E',
     is_trailing: 0,
-    predefined_target: 400,
-    target_type: 'Points',
-    predefined_mtm_sl: -900_000,
-    predefined_mtm_target: 900_000,
   },
 };
 

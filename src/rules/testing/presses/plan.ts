@@ -21,8 +21,6 @@ const countsFromStart = (changes: UserSettings): boolean =>
 /** Some of them are for certain brokers, and some get in each other's way. */
 const drawOwn = (dice: Dice, accounts: Partial<BrokerAccount>[]): UserSettings => {
   const changes = drawOwnSettings(dice, {
-    // The brokers of these scenes take a moment to fill.
-    except: ['time in force'],
     at: {
       exit_all_cooldown: 3,
       reconcileAfter: 5,

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import type { UserSettings } from '../../../model';
 import { pass } from '../common/pageLife';
 import { LOT, REJECTED_AFTER_MS, type Refusing, symbolOf } from '../scenes/brokers';
 import { type LevelPart, passLevel, setLevel } from '../scenes/levels';
@@ -54,6 +55,7 @@ interface Choices {
   resting?: { account: number };
   /** The page ends a while after the deed. */
   reload?: object;
+  own: Pick<UserSettings, 'sell_multiplier' | 'buy_multiplier'>;
 }
 
 /** What more can be drawn for a scene: exits that rest, brokers that take so many orders, paper, and a scheduled exit. */
@@ -69,6 +71,8 @@ interface Deed {
   /** It goes only with a next level. */
   isOfNext?: true;
   isOvernight?: true;
+  /** In the end all accounts hold their share of what the primary holds, whatever was refused. */
+  isAlike?: true;
   /** It is drawn with dice of its own: the scenes that CI runs stay as they were. */
   isLater?: true;
   do(scene: Scene, choices: Choices): unknown;
@@ -103,6 +107,7 @@ const closesAtBroker = (lotsOf: (choices: Choices) => number): Deed => ({
 export const deeds: Record<string, Deed> = {
   'lets it go on': {
     isPlain: true,
+    isAlike: true,
     do: () => {},
     leaves: (position, { level, reload }) =>
       level === 'scheduled exit' && reload ? whereItEnds(position) : position.due,
@@ -110,6 +115,7 @@ export const deeds: Record<string, Deed> = {
   // What opens is given up after three tries.
   'buys a hedge': {
     isPlain: true,
+    isAlike: true,
     except: ['limit', 'paper'],
     do: async ({ act, clients, bought }, { isFamilyOnly, isDirectCopy, resting }) => {
       act((page) => page.buy(symbolOf(HEDGE), 2 * LOT));
@@ -121,17 +127,21 @@ export const deeds: Record<string, Deed> = {
       const isBought = copying.every((account) => bought(account, HEDGE) > 0);
       expect(isBought, 'the hedge is bought at once').toBe(true);
     },
-    leaves: ({ due, option, isIdle }) => (option === HEDGE && !isIdle ? -2 : due),
+    leaves: ({ due, option, isIdle }, { own }) =>
+      option === HEDGE && !isIdle ? -2 * Number(own.buy_multiplier ?? 1) : due,
   },
   'sells more': {
     isPlain: true,
+    isAlike: true,
     // Where exits rest his sale does so as well, and the price may leave it behind.
     except: ['limit', 'paper', 'resting'],
     do: ({ act }) => act((page) => page.sell(symbolOf(CE), 2 * LOT)),
-    leaves: ({ due, option, isIdle }) => (option === CE && !isIdle ? due + 2 : due),
+    leaves: ({ due, option, isIdle }, { own }) =>
+      option === CE && !isIdle ? due + 2 * Number(own.sell_multiplier ?? 1) : due,
   },
   'goes home until the next morning': {
     isPlain: true,
+    isAlike: true,
     isOvernight: true,
     except: ['paper'],
     do: ({ nextMorning }) => nextMorning(),
@@ -139,6 +149,7 @@ export const deeds: Record<string, Deed> = {
   },
   'leaves the page open over night': {
     isPlain: true,
+    isAlike: true,
     isLater: true,
     isOvernight: true,
     except: ['paper'],
@@ -188,6 +199,7 @@ export const deeds: Record<string, Deed> = {
   },
   'sees the next level passed': {
     isOfNext: true,
+    isAlike: true,
     do: (play, { level }) => passLevel(play, level, 2),
     leaves: ({ due, option }, { nextPart = 0 }) => (option === CE ? due * (1 - nextPart) : due),
   },
@@ -209,6 +221,7 @@ export const deeds: Record<string, Deed> = {
     leaves: whereItEnds,
   },
   'sees the price go and come': {
+    isAlike: true,
     except: ['schedule'],
     of: ['target'],
     do: async (play) => {

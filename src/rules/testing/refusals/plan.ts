@@ -1,15 +1,42 @@
+import type { UserSettings } from '../../../model';
+import { diceFor } from '../common/dice';
+import { areForXts, drawOwnSettings, farLevels, type Unjudged } from '../common/ownSettings';
 import { LOT } from '../scenes/brokers';
 import { nextLevel } from '../scenes/levels';
 import type { Setup } from '../scenes/scene';
 import { type Course, drawCourse, drawCutShort } from './course';
-import { CE, HELD, MULTIPLIERS, PE } from './deeds';
+import { CE, deeds, HELD, MULTIPLIERS, PE } from './deeds';
 import { drawTwists, type Twists } from './twists';
 
+type Drawn = Course & Twists;
+export interface Plan extends Drawn {
+  /** What the trader has changed of his settings. */
+  own: UserSettings;
+}
+
+const unjudgedFor = ({ name, level, isCarried, isFamilyOnly, resting }: Drawn): Unjudged => ({
+  except: [
+    'primary without orders',
+    // Elsewhere the accounts are to differ for a while.
+    ...(deeds[name]!.isAlike && level !== 'scheduled exit' && !isFamilyOnly ? [] : (['reconciles'] as const)),
+    // What he has carried overnight he does not see then, and no stop loss closes it.
+    ...(isCarried || deeds[name]!.isOvernight ? (['position filter'] as const) : []),
+    ...(name === 'sells more' ? (['hedges', 'quantity limit'] as const) : []),
+    ...(level === 'stop loss' ? (['stops at the broker'] as const) : []),
+    ...(resting ? (['time in force'] as const) : []),
+  ],
+  // Only what is drawn for the scene is passed.
+  at: { max_strike: -5, ...farLevels },
+});
+
+/** In a third of the scenes he has changed a few settings. They have dice of their own: what CI runs stays as it was. */
 export const drawPlan = (seed: number): Plan => {
   const course = drawCourse(seed);
-  return { ...course, ...(drawCutShort(seed, course) ?? drawTwists(seed, course)) };
+  const drawn = { ...course, ...(drawCutShort(seed, course) ?? drawTwists(seed, course)) };
+  const dice = diceFor('own settings of refusals', seed);
+  const own = dice.chance(0.35) ? drawOwnSettings(dice, unjudgedFor(drawn)) : {};
+  return { ...drawn, own, kinds: areForXts(own) ? drawn.kinds.with(0, 'xts') : drawn.kinds };
 };
-export type Plan = Course & Twists;
 
 export const setupOf = (plan: Plan): Setup => {
   const { kinds, rate, isDirectCopy, isFamilyOnly, isCarried, weather, lags, limit, isPaper } = plan;
@@ -19,6 +46,7 @@ export const setupOf = (plan: Plan): Setup => {
       ...(account === 0 && { rate_limit: rate, isDirectCopy: +isDirectCopy }),
     })),
     settings: {
+      ...plan.own,
       disable_primary: +isFamilyOnly,
       ...(plan.isReconciling && { autoReconcile: 1, reconcileAfter: 5 }),
       ...(plan.nextPart && nextLevel(plan.level, plan.nextPart)),
@@ -32,7 +60,7 @@ export const setupOf = (plan: Plan): Setup => {
 
 export const titleOf = (seed: number, plan: Plan) => {
   const { level, part, name, at, troubles, kinds, isFamilyOnly, rate, reload, weather, isDirectCopy } = plan;
-  const { nextPart, resting, limit, isPaper, isReconciling, opening } = plan;
+  const { nextPart, resting, limit, isPaper, isReconciling, opening, own } = plan;
   const accounts = troubles.map((trouble, account) =>
     trouble
       ? `${kinds[account]} ${trouble.way} ${trouble.options} for ${trouble.until} ms`
@@ -49,6 +77,7 @@ export const titleOf = (seed: number, plan: Plan) => {
     isDirectCopy && 'the family copies fills',
     weather === 'slow' && 'all is slow',
     rate > 0 && `${rate} orders a second`,
+    Object.keys(own).length > 0 && `he has set ${JSON.stringify(own)}`,
     reload && `the page ${reload.isCrash ? 'crashes' : 'goes'} ${reload.after} ms later`,
   ].filter(Boolean);
   return `${seed}: a ${level} for ${part}; ${accounts.join(', ')}; after ${at} ms he ${name}; ${more.join(', ')}`;

@@ -3,7 +3,7 @@ import { Refusal } from '../../../../sandbox/refusal';
 import { type BrokerAccount, now } from '../../../model';
 import { diary } from '../common/diary';
 import { LOT } from '../common/options';
-import { serviceOf } from '../common/weather';
+import { fillImmediateOrders, serviceOf } from '../common/weather';
 
 export { LOT };
 
@@ -53,6 +53,7 @@ export const openBrokers = (
   const clients = accounts.map(({ brokerName }, place) =>
     exchange.open(brokerName!, { clientCode: place ? `FAMILY${place}` : 'PRIMARY' }),
   );
+  clients.forEach(fillImmediateOrders);
   const placeNow = clients.map((client) => client.place.bind(client));
   const trade = (account: number, option: string, units: number) =>
     placeNow[account]!({
