@@ -42,6 +42,8 @@ export const xtsMarketSessionKey = cacheKey<XtsMarketSession>()('auth', 'xts', '
 
 export interface PositionsStory {
   data: PositionsStoryRow[];
+  /** By it orders for all accounts are decided, where the primary hides what was carried overnight and this account shows it. */
+  ofToday?: PositionsStoryRow[];
   /** The day on which the broker has listed them while the market was open, '' before that; on paper that of the last look. */
   tradingDay?: string;
 }

@@ -3,7 +3,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
 import { type OwedExit, owedExits } from '../execution/placement/owed/owedExits';
 import { quoteKey } from '../marketdata';
-import { type BrokerAccount, type BrokersAlias, userSettingsKey } from '../model';
+import { type BrokerAccount, type BrokersAlias, primaryBrokerKey, userSettingsKey } from '../model';
 import { askBroker } from '../shell/gateway/page';
 import { logWarn } from '../shell/logging/page';
 import { rowsIn } from './brokerAnswers';
@@ -77,6 +77,7 @@ it.each([
     cache.setQueryData(positionsKey(2), await fetchNewestPositions(cache, account));
     vi.advanceTimersByTime(60_000);
   };
+  cache.setQueryData(primaryBrokerKey, account);
   cache.setQueryData(userSettingsKey, { isNetWise });
   await read(time, netBefore);
   cache.setQueryData(userSettingsKey, { isNetWise: 0 });

@@ -198,6 +198,8 @@ const unjudged: Unjudged = {
 prepareDays();
 const seeds = chosenSeeds('1-8,13,14');
 
+const hasFilter = (broker?: BrokersAlias) => broker === BrokersAlias.XTS || broker === BrokersAlias.GREEK;
+
 /** Begins a day on which each account opens as `prepare` leaves it; the first is the primary. */
 const beginDay = async (
   seed: number,
@@ -211,8 +213,9 @@ const beginDay = async (
   const open = sandbox.exchange.open.bind(sandbox.exchange);
   sandbox.exchange.open = (...terms) => {
     const client = Object.assign(open(...terms), { funds: 1e9 });
-    // No other broker can leave out what was carried in.
-    if (settings.isNetWise === 0 && /xts|Greek/.test(client.broker)) hideCarried(client);
+    // No other broker can leave out what was carried in, and the filter is that of the primary.
+    const isFiltered = settings.isNetWise === 0 && [kinds[0], client.broker].every(hasFilter);
+    if (isFiltered) hideCarried(client);
     prepare(client, sandbox);
     return client;
   };

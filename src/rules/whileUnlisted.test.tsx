@@ -192,4 +192,42 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'nor does it close more than he does where he keeps a part of what is hidden': {
+    isCarried: true,
+    settings: { isNetWise: 0 },
+    happens: async (play) => {
+      for (const lots of [2, -4, 4]) {
+        play.trade(PRIMARY, CE, lots * LOT);
+        await pass(6000);
+      }
+    },
+    leaves: [{ [CE]: 2 - HELD }, { [CE]: 2 - HELD }],
+  },
+  'an exit of everything leaves alone what is hidden, also where another broker shows it': {
+    isCarried: true,
+    settings: { isNetWise: 0 },
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(6000);
+      play.act((page) => page.exitAll());
+      await pass(6000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'and names nothing there that the primary holds as well': {
+    isCarried: true,
+    settings: { isNetWise: 0 },
+    happens: async (play) => {
+      play.act((page) => page.buy(symbolOf(CE), 2 * LOT));
+      await pass(20_000);
+      expect(play.names(FAMILY, CE)).toBe(false);
+    },
+    leaves: [{ [CE]: 2 - HELD }, { [CE]: 2 - HELD }],
+  },
+  'where the primary’s broker has no such filter, its exit closes what others have carried as well': {
+    accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
+    isCarried: true,
+    settings: { isNetWise: 0 },
+    happens: async (play) => play.act((page) => page.exitAll()),
+  },
 });

@@ -90,6 +90,7 @@ export const marketOf = ({
     Object.entries(positions[accountId] ?? {}).map(
       ([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity }) as PositionsStoryRow,
     ),
+  shown: (accountId, tradingSymbol) => positions[accountId]?.[tradingSymbol] ?? 0,
   hasStory: (accountId) => accountId in positions,
   isUnlisted: () => false,
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),

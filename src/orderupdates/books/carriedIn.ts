@@ -1,16 +1,10 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
-import {
-  type BrokerAccount,
-  type BrokersAlias,
-  setting,
-  type TradingSymbol,
-  userSettingsKey,
-  utcDay,
-} from '../../model';
+import { type BrokerAccount, type BrokersAlias, type TradingSymbol, utcDay } from '../../model';
 import { instrumentsOf, loadedInstruments } from '../../model/page';
 import { memoryOf } from '../duties/memory';
 import { heldOptions } from '../positions/heldOptions';
+import { isDayWise } from '../positions/hiddenPositions';
 import type { Side, ToldTrades } from './toldTrades';
 
 /** A trade book that is asked for so soon after the positions' answer hardly lists a later trade. */
@@ -42,7 +36,7 @@ export class CarriedIn {
   /** When the positions were asked for that stand in the cache. */
   #readAt = Number.NEGATIVE_INFINITY;
   #cameAt = Number.NEGATIVE_INFINITY;
-  #isNetWise: boolean | undefined;
+  #isDayWise: boolean | undefined;
   #day = utcDay();
   /** The positions upon which the trade book was asked for, if nothing had been traded for long. */
   #settled: unknown;
@@ -64,10 +58,10 @@ export class CarriedIn {
         if (!isAnswer) return;
         this.#readAt = this.#askedAt;
         this.#cameAt = performance.now();
-        const isNetWise = setting(this.cache.getQueryData(userSettingsKey), 'isNetWise');
+        const isOfDay = isDayWise(this.cache);
         // With the other position filter they show what was carried in, or no longer do. Each day has figures of its own.
-        if (isNetWise !== this.#isNetWise || this.#day !== utcDay()) this.#units = undefined;
-        this.#isNetWise = isNetWise;
+        if (isOfDay !== this.#isDayWise || this.#day !== utcDay()) this.#units = undefined;
+        this.#isDayWise = isOfDay;
         this.#day = utcDay();
         this.#begin();
       } else if (query.queryHash === tradeBook) {

@@ -22,6 +22,7 @@ export const angelOne: PositionsFormat = {
     closedBuyQuantity: numberIn(row.buyqty) + numberIn(row.cfbuyqty),
     closedSellQuantity: numberIn(row.sellqty) + numberIn(row.cfsellqty),
     netQuantity: numberIn(row.netqty),
+    carriedQuantity: numberIn(row.cfbuyqty) - numberIn(row.cfsellqty),
     avgBuyPrice: numberIn(row.totalbuyavgprice),
     avgSellPrice: numberIn(row.totalsellavgprice),
   }),

@@ -22,7 +22,7 @@ import type { BrokerRow } from '../brokerRows';
 import { memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
 import { forgetEnded } from './endedPositions';
-import { hiddenUnits, openOfToday } from './hiddenPositions';
+import { hiddenUnits, openOfToday, rowsOfToday } from './hiddenPositions';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 
@@ -61,7 +61,8 @@ export const constructPositionsStory = async (
   // A paper position may only pass for ended, and still need its levels.
   else if (!isPaper || arePaperOrdersAnswered()) forgetEnded(cache, account.id, rows);
   const tradingDay = isPaper ? utcDay() : listed?.list && (listed.tradingDay ?? '');
-  const story = { data: rows, ...(tradingDay !== undefined && { tradingDay }) };
+  const ofToday = rowsOfToday(cache, brokerName, answer?.data, rows);
+  const story = { data: rows, ...(ofToday && { ofToday }), ...(tradingDay !== undefined && { tradingDay }) };
   return withKnownRows(story, cache.getQueryData(positionsStoryKey(account.id)));
 };
 
@@ -109,8 +110,10 @@ const withKnownRows = (story: PositionsStory, last: PositionsStory = { data: [] 
   const data = story.data.map((row, place) =>
     replaceEqualDeep(known[place], row) === known[place] ? known[place]! : row,
   );
+  const ofToday = story.ofToday && replaceEqualDeep(last.ofToday, story.ofToday);
   const isSame = data.length === known.length && data.every((row, place) => row === known[place]);
-  return isSame && story.tradingDay === last.tradingDay ? last : { ...story, data };
+  const isAllSame = isSame && ofToday === last.ofToday && story.tradingDay === last.tradingDay;
+  return isAllSame ? last : { ...story, data, ...(ofToday && { ofToday }) };
 };
 
 type FinishedRows = WeakMap<BrokerRow, PositionsStoryRow[]>;

@@ -16,6 +16,8 @@ export interface HeldOption
   > {
   /** Stands in where the broker leaves out the average price of the open side. */
   netPrice?: number;
+  /** Of the net quantity: what has been held overnight. Not every list tells. */
+  carriedQuantity?: number;
 }
 
 /** How one broker answers with an account's positions. Every broker's file fills this record. */

@@ -5,6 +5,7 @@ import {
   BrokersAlias,
   type PositionsStoryRow,
   perPage,
+  primaryBrokerKey,
   setting,
   type TradingSymbol,
   userSettingsKey,
@@ -17,8 +18,9 @@ import { fetchBrokerPositions } from './fetchPositions';
 import { heldOptions } from './heldOptions';
 
 /*
- * With the position filter "Day Wise" the page shows what has been traded today alone. What was carried overnight stays the
- * same all day: whoever has to know what an account really holds adds it to that.
+ * With the position filter "Day Wise" an order for all accounts goes by what the trades of today have left open, at each of
+ * them. Some brokers list nothing else then. What was carried overnight stays the same all day: whoever has to know what such
+ * an account really holds adds it to that.
  */
 
 /** The others always list all that is held. */
@@ -33,8 +35,15 @@ const NONE: Units = new Map();
 /** By account. Before the market opens a broker may still list the trades of the day before. */
 const hiddenOn = perPage(() => new Map<number, { units: Units; day: string; isSettled: boolean }>());
 
+/** He can choose it only where the broker of his primary has it. */
+export const isDayWise = (cache: QueryClient): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const hasFilter = primary !== undefined && brokersWithFilter.includes(primary.brokerName);
+  return hasFilter && !setting(cache.getQueryData(userSettingsKey), 'isNetWise');
+};
+
 const mayHide = (cache: QueryClient, { brokerName }: BrokerAccount): boolean =>
-  !setting(cache.getQueryData(userSettingsKey), 'isNetWise') && brokersWithFilter.includes(brokerName);
+  isDayWise(cache) && brokersWithFilter.includes(brokerName);
 
 /** What an account has carried in and the page does not show, in units, as far as that is known. */
 export const hiddenUnits = (cache: QueryClient, account: BrokerAccount): Units => {
@@ -80,6 +89,26 @@ export const openOfToday = ({ tradingSymbol, netQuantity }: Holding, hidden: Uni
   const held = netQuantity + (hidden.get(tradingSymbol) ?? 0);
   if (held * netQuantity <= 0) return 0;
   return Math.abs(held) < Math.abs(netQuantity) ? held : netQuantity;
+};
+
+/** The rows of a list that shows all that is held, with what the trades of today have left open. Nothing where that is the same. */
+export const rowsOfToday = (
+  cache: QueryClient,
+  brokerName: BrokersAlias,
+  positions: unknown,
+  rows: readonly PositionsStoryRow[],
+): PositionsStoryRow[] | undefined => {
+  if (!isDayWise(cache)) return undefined;
+  const carried = new Map(
+    heldOptions(brokerName, positions).flatMap(({ tradingSymbol, carriedQuantity }) =>
+      carriedQuantity ? [[tradingSymbol, carriedQuantity] as const] : [],
+    ),
+  );
+  if (carried.size === 0) return undefined;
+  return rows.map((row) => {
+    const traded = row.netQuantity - (carried.get(row.tradingSymbol) ?? 0);
+    return { ...row, netQuantity: openOfToday({ ...row, netQuantity: traded }, carried) };
+  });
 };
 
 /** All that an account holds, by the rows of its story. */

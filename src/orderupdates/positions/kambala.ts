@@ -25,6 +25,7 @@ export const kambala: PositionsFormat = {
       closedBuyQuantity: bought,
       closedSellQuantity: sold,
       netQuantity: numberIn(row.netqty) || bought - sold,
+      carriedQuantity: numberIn(row.cfbuyqty) - numberIn(row.cfsellqty),
       avgBuyPrice: average(row.totbuyavgprc, buyAmount, bought, row.daybuyavgprc),
       avgSellPrice: average(row.totsellavgprc, sellAmount, sold, row.daysellavgprc),
       netPrice: numberIn(row.netavgprc),

@@ -17,6 +17,7 @@ export const kotak: PositionsFormat = {
       closedBuyQuantity: bought,
       closedSellQuantity: sold,
       netQuantity: bought - sold,
+      carriedQuantity: numberIn(row.cfBuyQty) - numberIn(row.cfSellQty),
       avgBuyPrice: bought && (numberIn(row.buyAmt) + numberIn(row.cfBuyAmt)) / bought,
       avgSellPrice: sold && (numberIn(row.sellAmt) + numberIn(row.cfSellAmt)) / sold,
     };

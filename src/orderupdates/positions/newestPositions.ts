@@ -2,16 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
 import { isAnyOwedAt } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
-import {
-  type BrokerAccount,
-  type BrokersAlias,
-  now,
-  pause,
-  setting,
-  tradingHours,
-  userSettingsKey,
-  utcDay,
-} from '../../model';
+import { type BrokerAccount, type BrokersAlias, now, pause, tradingHours, utcDay } from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
@@ -19,6 +10,7 @@ import type { CachedPositions } from '../records';
 import { withClosedToday } from './closedToday';
 import { fetchBrokerPositions } from './fetchPositions';
 import { heldOptions } from './heldOptions';
+import { isDayWise } from './hiddenPositions';
 import { missedPositions, readOrdersOfMissing } from './missedPositions';
 import { optionsIn, withNewerRows } from './newerRows';
 import { positionsFormats } from './table';
@@ -78,7 +70,7 @@ export const fetchNewestPositions = async (
   // An answer that is under way at the opening may list the day before.
   const openDay = isMarketOpen() ? utcDay() : undefined;
   const memory = memoryOf(cache, account.id);
-  const isNetWise = setting(cache.getQueryData(userSettingsKey), 'isNetWise');
+  const isNetWise = !isDayWise(cache);
   const list = `${account.id} ${account.brokerName} ${account.client_code} ${isNetWise}`;
   const ask = () => fetchBrokerPositions(account, isNetWise);
   let { data: answer } = await ask();

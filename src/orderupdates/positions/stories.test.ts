@@ -1,16 +1,21 @@
+import { QueryClient } from '@tanstack/react-query';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../sandbox';
 import { openSandbox } from '../../../sandbox/testing/openSandbox';
 import {
+  type BrokerAccount,
   BrokersAlias,
   InstrumentIntervals,
   originalInstrumentIntervals,
   type PositionsStoryRow,
+  primaryBrokerKey,
+  userSettingsKey,
 } from '../../model';
 import { getInstrumentData } from '../../model/page';
 import type { Direction } from '../records';
 import { buildStory } from './constructPositionsStory';
 import { fetchBrokerPositions } from './fetchPositions';
+import { rowsOfToday } from './hiddenPositions';
 import { withNewerRows } from './newerRows';
 import type { StoryMarket } from './storyRow';
 import { useUpdatedStraddle } from './updatedStraddle';
@@ -85,6 +90,23 @@ test.each(brokers)('the story of an account tells what the exchange knows (%s)',
   const neighbour = sandbox.market.contract('NIFTY 18AUG2026 CE 24550')!;
   expect(long?.moveAwayInstrumentId).toBe(neighbour.ids[broker]);
 });
+
+test.each(['AngleOne', 'Kambala', 'Kotak', 'Upstox', 'Zerodha'] as const)(
+  'beside a primary that hides what was carried overnight, %s tells what has been opened today',
+  async (broker) => {
+    const client = sandbox.exchange.open(broker);
+    for (const symbol of [LONG, SHORT, FLAT]) client.carry(sandbox.market.contract(symbol)!, -260, 90);
+    trade(client, LONG, 'SELL', 1);
+    trade(client, SHORT, 'BUY', 2);
+    const { data } = await fetchBrokerPositions(sandbox.brokerAccount(client), true);
+    const cache = new QueryClient();
+    cache.setQueryData(primaryBrokerKey, { brokerName: 'Greek' } as BrokerAccount);
+    cache.setQueryData(userSettingsKey, { isNetWise: 0 });
+    const { rows } = buildStory(broker, data, market);
+    const ofToday = rowsOfToday(cache, broker, data, rows);
+    expect(ofToday?.map(({ netQuantity }) => netQuantity)).toEqual([-65, 0, 0]);
+  },
+);
 
 test.each(brokers)(
   'of two answers the one that shows more of an option is the newer (%s)',

@@ -49,6 +49,7 @@ export const upstox: PositionsFormat = {
       closedBuyQuantity: numberIn(row.overnight_buy_quantity) + numberIn(row.day_buy_quantity),
       closedSellQuantity: numberIn(row.overnight_sell_quantity) + numberIn(row.day_sell_quantity),
       netQuantity: numberIn(row.quantity),
+      carriedQuantity: numberIn(row.overnight_buy_quantity) - numberIn(row.overnight_sell_quantity),
       avgBuyPrice: numberIn(row.buy_price),
       avgSellPrice: numberIn(row.sell_price),
     };

@@ -15,6 +15,7 @@ export const zerodha: PositionsFormat = {
       closedBuyQuantity: numberIn(row.buy_quantity),
       closedSellQuantity: numberIn(row.sell_quantity),
       netQuantity: numberIn(row.quantity),
+      carriedQuantity: numberIn(row.overnight_quantity),
       avgBuyPrice: numberIn(row.buy_price),
       avgSellPrice: numberIn(row.sell_price),
     };

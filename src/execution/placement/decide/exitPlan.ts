@@ -79,8 +79,11 @@ const standingOf = (
   const entering = market.onItsWay(accountId, tradingSymbol, openingSide(ticket));
   // An entry that has filled can be closed, though the positions may lack it for a while.
   const entered = entering && market.tradedOnItsWay(accountId, tradingSymbol, openingSide(ticket));
+  const net = ticket.isSingleOrder
+    ? market.shown(accountId, tradingSymbol)
+    : netQuantity(market, accountId, tradingSymbol);
   const standing = {
-    held: netQuantity(market, accountId, tradingSymbol) * (ticket.orderSide === 'BUY' ? -1 : 1) + entered,
+    held: net * (ticket.orderSide === 'BUY' ? -1 : 1) + entered,
     entering: entering - entered,
     waiting: leaving && market.waiting(accountId, tradingSymbol, ticket.orderSide),
     stops: resting && market.restingStops(accountId, tradingSymbol, ticket.orderSide),

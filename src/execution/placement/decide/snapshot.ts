@@ -42,6 +42,8 @@ export interface OrderSnapshot {
   /** Nothing while it is unknown. */
   atmStrike: (underlying: string) => number | undefined;
   positions: (accountId: number) => readonly PositionsStoryRow[];
+  /** What the page shows of an option, in units. */
+  shown: (accountId: number, tradingSymbol: string) => number;
   /** False while the account's positions have never been read: it may hold anything. */
   hasStory: (accountId: number) => boolean;
   /** Whether a position counts as open though its broker's last answer lacks it. */
@@ -99,6 +101,9 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     contracts: cache.getQueryData(indexContractExpirationsKey) ?? {},
     atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
     positions: (accountId) => stories.read(cache, accountId)?.data ?? [],
+    shown: (accountId, tradingSymbol) =>
+      stories.readShown(cache, accountId)?.data.find((row) => row.tradingSymbol === tradingSymbol)
+        ?.netQuantity ?? 0,
     hasStory: (accountId) => stories.read(cache, accountId) !== undefined,
     isUnlisted: (accountId, tradingSymbol) => isUnlisted(cache, accountId, tradingSymbol),
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
