@@ -41,12 +41,13 @@ const carriedIn = (rows: PositionsStoryRow[]): PositionsStoryRow[] =>
 const UNKNOWN: AccountMtm = { data: 0, isUnknown: true };
 
 /**
- * The account's MTM of the day. It is unknown while an open position has no price, and at the opening while prices and positions
- * may still be those of the day before. Keeps the figure of each position, too.
+ * The account's MTM of the day. It is unknown until the positions have been read, while an open one has no price, and at the
+ * opening while prices and positions may still be those of the day before. Keeps the figure of each position, too.
  */
 export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): AccountMtm => {
   if (isMarketOpen() && !mayRulesAct()) return UNKNOWN;
-  const story = cache.getQueryData(positionsStoryKey(id)) ?? { data: [] };
+  const story = cache.getQueryData(positionsStoryKey(id));
+  if (!story) return UNKNOWN;
   const isOld = isOfDayBefore(story);
   const ofAccount = positionFiguresOf(id);
   let mtm = 0;

@@ -51,9 +51,9 @@ test('an MTM counts what is open at market prices and what is closed at its own'
   cache.setQueryData(quoteKey(24_000), 11);
   expect(mtmOf()).toBe(119.5);
   expect(cache.getQueryData(unrealizedMtmKey(CALL, 1))).toBe(150);
-  expect(mtmOf(2)).toBe(0);
 
-  // One option without a price makes the whole figure unknown.
+  // Nor is it 0 before the positions have been read, or while one option has no price.
+  expect(computeBrokerMtm(cache, { id: 2 })).toEqual({ data: 0, isUnknown: true });
   cache.setQueryData(positionsStoryKey(1), { data: [partlyClosed, positionOf(PUT, -65)] });
   expect(computeBrokerMtm(cache, { id: 1 })).toEqual({ data: 0, isUnknown: true });
   expect(points()).toEqual([119.5]);
