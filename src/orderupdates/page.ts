@@ -19,7 +19,7 @@ export {
   ordersIn,
   ownPendingOrders,
 } from './orderRows/openOrders';
-export { isClosed } from './positions/endedPositions';
+export { isClosed, mayBeTurned } from './positions/endedPositions';
 export { hiddenUnits, learnHiddenUnits, withHidden } from './positions/hiddenPositions';
 export { useCopyTradingPositions } from './positions/hooks';
 export {

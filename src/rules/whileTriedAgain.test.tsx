@@ -107,6 +107,18 @@ playMoments({
     },
     leaves: [{ [CE]: -1 }],
   },
+  'on paper, too, a position that he has turned round is not closed by the stop loss of the other side': {
+    isPaper: true,
+    accounts: [{ brokerName: 'xts' }],
+    settings: { predefined_sl: 40 },
+    happens: async (play) => {
+      await pass(3000);
+      play.failPaperOrders({ kind: 'late', delay: 1500 });
+      play.act((page) => page.pressKey('buy', symbolOf(CE), 2 * HELD * LOT));
+      await pass(5000);
+    },
+    leaves: [{ [CE]: HELD }],
+  },
   'on paper no exit closes more than he holds because sales are refused that had passed for executed': {
     isPaper: true,
     accounts: [{ brokerName: 'xts' }],

@@ -71,12 +71,23 @@ const isNew = (cache: QueryClient, accountId: number, row: PositionsStoryRow): b
   return day.openedSince(memoryOf(cache, accountId).beganAt) >= Math.abs(netQuantity);
 };
 
+/** By account, the positions that the levels were set for. On paper a newer story may show what is refused yet. */
+const guardedOn = perPage(() => new Map<number, readonly PositionsStoryRow[]>());
+
+/** Whether a position only passes for turned round yet: its levels are those of the other side. */
+export const mayBeTurned = (cache: QueryClient, accountId: number, row: PositionsStoryRow): boolean => {
+  const guarded = guardedOn(cache).get(accountId);
+  const before = guarded?.find(({ instrumentId }) => instrumentId === row.instrumentId);
+  return before !== undefined && before.netQuantity * row.netQuantity < 0;
+};
+
 /**
  * Has positions that have ended since the last story leave no stop loss, target or chosen strike behind for the next ones in
  * their options. To be called before the new story is written.
  */
 export const forgetEnded = (cache: QueryClient, accountId: number, rows: PositionsStoryRow[]): void => {
-  const before = cache.getQueryData(positionsStoryKey(accountId))?.data;
+  const before = guardedOn(cache).get(accountId) ?? cache.getQueryData(positionsStoryKey(accountId))?.data;
+  guardedOn(cache).set(accountId, rows);
   const nets = new Map(before?.map((row) => [row.instrumentId, row.netQuantity]));
   const ended = rows.filter((row) => {
     if (row.netQuantity === 0) return isClosed(cache, accountId, row);

@@ -16,6 +16,7 @@ import type { SlTargetRecord } from '../../orderupdates';
 import {
   blankSlTarget,
   isClosed,
+  mayBeTurned,
   moveStopLoss,
   readSlTarget,
   removeSlTargets,
@@ -63,7 +64,7 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   if (reached === 'sl' && isLeftAlone('sl')) reached = reachedLevel(row, { target }, price);
   if (reached === 'target' && isLeftAlone('target')) reached = undefined;
   if (reached !== 'sl') noteStopNotPassed(sl);
-  if (reached) {
+  if (reached && !mayBeTurned(cache, page.primary.id, row)) {
     const record = (reached === 'sl' ? sl : target) ?? {};
     const { fraction, action } = readQtyCode(record.qty);
     // What the level before it was to close may still be owed: a share is one of the rest.
