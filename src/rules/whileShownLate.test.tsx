@@ -394,6 +394,24 @@ playMoments({
     },
     leaves: [{}],
   },
+  'beside a primary that takes no orders an exit also reaches the account whose positions come after it': {
+    accounts: [
+      { brokerName: 'Kotak' },
+      { brokerName: 'Zerodha', multiplier: 3 },
+      { brokerName: 'xts', multiplier: 1 },
+    ],
+    settings: { disable_primary: 1 },
+    holds: [{}, { [CE]: -12 * LOT }, { [CE]: -4 * LOT }],
+    happens: async (play) => {
+      play.fail(2, { kind: 'late', on: /positions/, delay: 2000 });
+      await play.reload();
+      await pass(500);
+      play.act((page) => page.showAccount(2));
+      play.act((page) => page.pressKey('buy', symbolOf(CE), 3 * LOT));
+      await pass(5000);
+    },
+    leaves: [{}, { [CE]: -9 }, { [CE]: -3 }],
+  },
   'an exit that comes before the positions of small accounts leaves none of it there, and opens none': {
     accounts: [
       { brokerName: 'Zerodha' },

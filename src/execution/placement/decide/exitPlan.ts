@@ -157,12 +157,13 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   const copiedApart = isCopy ? market.entriesOnItsWay(id, tradingSymbol, orderSide) : 0;
   const left = standing && leftToClose(standing) + copiedApart;
   const isLast = isLastExit(ticket, market, left);
-  const quantity = isCopy ? orderQuantity : Math.max(0, left ?? orderQuantity);
+  const isIdle = setting(market.settings, 'disable_primary');
+  const quantity = isCopy || isIdle ? orderQuantity : Math.max(0, left ?? orderQuantity);
   const held = standing ? standing.held + standing.entering : Infinity;
   const hasHeld = isCopy || held > 0;
   // The last exit leaves nothing, also where nobody knows what the primary keeps.
   const rest = hasHeld && isLast ? 0 : undefined;
-  if (!standing || setting(market.settings, 'disable_primary')) return { isLast, quantity, rest };
+  if (!standing || isIdle) return { isLast, quantity, rest };
   const { leaving, resting, stops } = standing;
   const isBehind =
     ticket.isLate === true ||
