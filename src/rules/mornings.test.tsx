@@ -17,7 +17,7 @@ for (const seed of chosenSeeds('39,43,44,53,2913,10090')) {
   const holds = accounts.map(heldInTheEvening);
   scene(
     `what he leaves in the evening acts in the morning as it says, or has ended with a notice: ${seed}`,
-    { accounts, holds, settings, weather, time: dusk },
+    { accounts, holds, settings, weather, time: dusk, fillsAtOnce: true },
     async (play) => expect(await liveMorning(play, morning), JSON.stringify(morning)).toEqual([]),
   );
 }

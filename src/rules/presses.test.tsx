@@ -16,7 +16,15 @@ prepareDays();
 for (const seed of chosenSeeds('1,10,20,36,61,211,14009')) {
   const family = drawFamily(seed);
   const { accounts, settings, books, rule, isCarried, isPaper, weather } = family;
-  const setup = { accounts, settings, holds: heldAt(family, books), isCarried, isPaper, weather };
+  const setup = {
+    accounts,
+    settings,
+    holds: heldAt(family, books),
+    isCarried,
+    isPaper,
+    weather,
+    fillsAtOnce: true,
+  };
   if (rule)
     scene(`no rule rolls onto a hedge: ${seed}`, setup, async (play) => {
       expect(await rollOntoHedges(play, rule), JSON.stringify(family)).toBe('the hedges stay');

@@ -97,7 +97,15 @@ export const setupOf = ({
   nextPart,
   own,
 }: Plan): Setup => ({
-  ...{ ...opening, accounts, lags, isCarried, holds: [{ [CE]: -HELD * LOT }], weather: 'slow' },
+  ...{
+    ...opening,
+    accounts,
+    lags,
+    isCarried,
+    fillsAtOnce: true,
+    holds: [{ [CE]: -HELD * LOT }],
+    weather: 'slow',
+  },
   settings: {
     ...own,
     ...deeds[name]!.settings,

@@ -25,7 +25,7 @@ const drawRow = ({ books, shown, pick, chance, atPrimary, factor }: Screen) => {
   const [option, held] = pick(rows);
   const own = atPrimary(option, shown);
   const isAlone = !books[0]![own];
-  const isDivisible = isAlone || (held / factor(shown)) % 4 === 0;
+  const isDivisible = isAlone ? held % 2 === 0 : (held / factor(shown)) % 4 === 0;
   return { option, own, isAlone, held, lots: isDivisible && chance(0.5) ? held / 2 : held };
 };
 type Row = NonNullable<ReturnType<typeof drawRow>>;

@@ -55,7 +55,7 @@ interface Choices {
   resting?: { account: number };
   /** The page ends a while after the deed. */
   reload?: object;
-  own: Pick<UserSettings, 'sell_multiplier' | 'buy_multiplier'>;
+  own: Pick<UserSettings, 'sell_multiplier'>;
 }
 
 /** What more can be drawn for a scene: exits that rest, brokers that take so many orders, paper, and a scheduled exit. */
@@ -127,8 +127,7 @@ export const deeds: Record<string, Deed> = {
       const isBought = copying.every((account) => bought(account, HEDGE) > 0);
       expect(isBought, 'the hedge is bought at once').toBe(true);
     },
-    leaves: ({ due, option, isIdle }, { own }) =>
-      option === HEDGE && !isIdle ? -2 * Number(own.buy_multiplier ?? 1) : due,
+    leaves: ({ due, option, isIdle }) => (option === HEDGE && !isIdle ? -2 : due),
   },
   'sells more': {
     isPlain: true,

@@ -54,7 +54,7 @@ export const setupOf = (plan: Plan): Setup => {
       ...(limit && { order_slice_lot: 1 }),
     },
     holds: MULTIPLIERS.map((times) => ({ [CE]: -HELD * times * LOT, [PE]: -HELD * times * LOT })),
-    ...{ ...plan.opening, isCarried, weather, lags, limit, isPaper },
+    ...{ ...plan.opening, fillsAtOnce: true, isCarried, weather, lags, limit, isPaper },
   };
 };
 

@@ -41,6 +41,8 @@ export interface Holders {
   holds: Record<string, number>[];
   /** It has been held since the day before, and was not traded today. */
   isCarried?: boolean;
+  /** What is to fill at once finds its market, though other orders take a moment. */
+  fillsAtOnce?: boolean;
   /** Each broker takes so many orders in a second, and refuses what comes sooner. */
   limit?: { orders: number; refuses: keyof typeof tooSoon };
 }
@@ -48,12 +50,12 @@ export interface Holders {
 /** The accounts at their brokers, who do what a test tells them. An account is known by its place. */
 export const openBrokers = (
   { exchange, market, faults }: Sandbox,
-  { accounts, holds, isCarried, limit }: Holders,
+  { accounts, holds, isCarried, fillsAtOnce, limit }: Holders,
 ) => {
   const clients = accounts.map(({ brokerName }, place) =>
     exchange.open(brokerName!, { clientCode: place ? `FAMILY${place}` : 'PRIMARY' }),
   );
-  clients.forEach(fillImmediateOrders);
+  if (fillsAtOnce) clients.forEach(fillImmediateOrders);
   const placeNow = clients.map((client) => client.place.bind(client));
   const trade = (account: number, option: string, units: number) =>
     placeNow[account]!({
