@@ -12,6 +12,8 @@ export const [CE, PE, HEDGE] = ['CE 24500', 'PE 24500', 'PE 24300'];
 export const MULTIPLIERS = [1, 1, 2];
 /** What the primary has sold of each half of a straddle. */
 export const HELD = 8;
+/** The stop order at a broker has so long to fill before the program's exit leaves, with some time to spare. */
+export const STOP_ORDER_MS = 4500;
 
 /** An account's position in one option, in the moment of the trader's deed. */
 interface Facts {

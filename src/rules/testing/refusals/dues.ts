@@ -1,7 +1,7 @@
 import { LOT } from '../scenes/brokers';
 import { isLineLate } from '../scenes/habits';
 import type { Scene } from '../scenes/scene';
-import { CE, closes, deeds, HEDGE, HELD, MULTIPLIERS, owes, PE, type Position } from './deeds';
+import { CE, closes, deeds, HEDGE, HELD, MULTIPLIERS, owes, PE, type Position, STOP_ORDER_MS } from './deeds';
 import type { Plan } from './plan';
 
 /** Even on a slow day an exit has been sent by then. */
@@ -60,18 +60,25 @@ export const mayStayNamed = ({ resting, reload, level, name }: Plan) =>
 const awaitsPrimary = ({ account, primary }: Position, { isDirectCopy }: Plan) =>
   isDirectCopy && account > 0 && (owes(primary) || primary.isResting);
 
+/** When the program's exit has left at the latest, where the stop loss may stand at the broker. */
+const leavesAfter = ({ level, own }: Plan) => (level === 'stop loss' && own.sl_broker ? STOP_ORDER_MS : 0);
+
 /**
  * No account waits for another whose broker refuses, but for the primary whose fills it copies. Where brokers take only so
  * many orders in a second, one that owes many may still be at it.
  */
 export const isHeldUp = (position: Position, plan: Plan) =>
-  plan.at > DUE_MS && !plan.limit && owes(position) && !position.wasRefused && !awaitsPrimary(position, plan);
+  plan.at > DUE_MS + leavesAfter(plan) &&
+  !plan.limit &&
+  owes(position) &&
+  !position.wasRefused &&
+  !awaitsPrimary(position, plan);
 
 /**
  * What has been refused for so long, or rests, has to be named. Where one order leaves in a second, two options take turns, and
  * where the order line is late each refusal is heard of seconds later.
  */
 export const mustBeNamed = (position: Position, plan: Plan) =>
-  plan.at > PATIENCE_MS * (plan.rate === 1 || isLineLate(plan.opening) ? 2 : 1) &&
+  plan.at > leavesAfter(plan) + PATIENCE_MS * (plan.rate === 1 || isLineLate(plan.opening) ? 2 : 1) &&
   !awaitsPrimary(position, plan) &&
   (position.isResting || (owes(position) && position.isRefused));

@@ -5,7 +5,7 @@ import { LOT } from '../scenes/brokers';
 import { nextLevel } from '../scenes/levels';
 import type { Setup } from '../scenes/scene';
 import { type Course, drawCourse, drawCutShort } from './course';
-import { CE, deeds, HELD, MULTIPLIERS, PE } from './deeds';
+import { CE, deeds, HELD, MULTIPLIERS, PE, STOP_ORDER_MS } from './deeds';
 import { drawTwists, type Twists } from './twists';
 
 type Drawn = Course & Twists;
@@ -14,7 +14,7 @@ export interface Plan extends Drawn {
   own: UserSettings;
 }
 
-const unjudgedFor = ({ name, level, isCarried, isFamilyOnly, resting }: Drawn): Unjudged => ({
+const unjudgedFor = ({ name, level, at, isCarried, isFamilyOnly, resting }: Drawn): Unjudged => ({
   except: [
     'primary without orders',
     // Elsewhere the accounts are to differ for a while.
@@ -22,7 +22,8 @@ const unjudgedFor = ({ name, level, isCarried, isFamilyOnly, resting }: Drawn): 
     // What he has carried overnight he does not see then, and no stop loss closes it.
     ...(isCarried || deeds[name]!.isOvernight ? (['position filter'] as const) : []),
     ...(name === 'sells more' ? (['hedges', 'quantity limit'] as const) : []),
-    ...(level === 'stop loss' ? (['stops at the broker'] as const) : []),
+    // What he does before its exit leaves comes first.
+    ...(level === 'stop loss' && at < STOP_ORDER_MS ? (['stops at the broker'] as const) : []),
     ...(resting ? (['time in force'] as const) : []),
   ],
   // Only what is drawn for the scene is passed.

@@ -148,11 +148,12 @@ export const openBrokers = (
     /** What goes wrong with the requests to an account's broker, until what this answers is called. */
     fail: (account: number, fault: Fault) =>
       faults.set(serviceOf(clients[account]!), fault, { isFirst: true }),
-    /** The units that an account's broker has taken to buy. */
+    /** The units that an account's broker has taken to buy, but for those of a stop order that still waits. */
     bought: (account: number, option: string) => {
       const { orders, fillsAtMost } = clients[account]!;
       return orders
         .filter(({ side, contract }) => side === 'BUY' && contract.symbol === symbolOf(option))
+        .filter(({ status }) => status !== 'waiting')
         .map((order) =>
           isWorking(order) ? (fillsAtMost.get(order) ?? order.quantity) : order.filledQuantity,
         )
