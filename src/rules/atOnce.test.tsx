@@ -6,6 +6,7 @@ import { expect, vi } from 'vitest';
 import { LIVE_KINDS } from '../orderupdates/testing/liveAccounts';
 import { diary } from './testing/common/diary';
 import { diceFor } from './testing/common/dice';
+import { areForXts, drawOwnSettings } from './testing/common/ownSettings';
 import { prepareDays } from './testing/common/page';
 import { pass } from './testing/common/pageLife';
 import { chosenSeeds } from './testing/common/seeds';
@@ -53,13 +54,19 @@ const laterDeeds: typeof deeds = {
   },
 };
 
+/** In a third of the scenes he has changed a few settings. What he has carried overnight "Day Wise" hides, and leaves alone. */
+const drawSettings = (seed: number, isCarried: boolean) => {
+  const dice = diceFor('own settings of atOnce', seed);
+  return dice.chance(0.35) ? drawOwnSettings(dice, { except: isCarried ? ['position filter'] : [] }) : {};
+};
+
 const drawPlan = (seed: number) => {
   const { pick, between, chance } = diceFor('atOnce', seed);
   const own = diceFor('own ways', seed);
   const name = own.chance(0.3) ? own.pick(Object.keys(laterDeeds)) : names[seed % names.length]!;
   const opening = drawOpening(seed);
   const levels = (['stop loss', 'spot level', 'MTM limit'] as const).filter(() => chance(0.6));
-  return {
+  const plan = {
     name,
     levels: levels.length > 0 ? levels : (['stop loss'] as const),
     /** How long after his deed they are passed. */
@@ -76,13 +83,35 @@ const drawPlan = (seed: number) => {
         ? { ...opening, habit: undefined }
         : opening,
   };
+  const settings = drawSettings(seed, plan.isCarried);
+  return { ...plan, settings, kinds: areForXts(settings) ? plan.kinds.with(0, 'xts') : plan.kinds };
+};
+
+/**
+ * The other options, which levels of the settings may have closed or moved, where not each of these accounts has its share, though
+ * no notice that stays tells of it. Nobody buys to open.
+ */
+const unlikeShares = ({ holdings, names }: Scene, accounts: number[]) => {
+  const books = holdings();
+  const options = new Set(accounts.flatMap((account) => Object.keys(books[account]!)));
+  options.delete(CE);
+  return [...options].filter((option) => {
+    const shares = accounts.map((account) => (books[account]![option] ?? 0) / MULTIPLIERS[account]!);
+    const isAlike = shares.every((share) => share <= 0 && share === shares[0]);
+    return !isAlike && !accounts.some((account) => names(account, option));
+  });
 };
 
 prepareDays();
-for (const seed of chosenSeeds('1,2,34')) {
+for (const seed of chosenSeeds('1,2,34,9011,9075')) {
   const { name, levels, after, kinds, isDirectCopy, opening, ...conditions } = drawPlan(seed);
   const isCopying = isDirectCopy && /xts|Kambala/.test(kinds[0]!);
-  const more = [isCopying && 'the family copies fills', opening.habit && `brokers ${opening.habit.name}`];
+  const { settings } = conditions;
+  const more = [
+    isCopying && 'the family copies fills',
+    opening.habit && `brokers ${opening.habit.name}`,
+    Object.keys(settings).length > 0 && `he has set ${JSON.stringify(settings)}`,
+  ];
   const title = `${seed}: he ${name}, ${after} ms later a ${levels.join(' and a ')}, at ${kinds.join(', ')}`;
   const setup = {
     accounts: kinds.map((brokerName, account) => ({
@@ -90,10 +119,10 @@ for (const seed of chosenSeeds('1,2,34')) {
       ...(account === 0 && { isDirectCopy: +isCopying }),
     })),
     holds: MULTIPLIERS.map((times) => ({ [CE]: -HELD * times, [PE]: -HELD * times })),
-    ...{ ...opening, ...conditions },
+    ...{ ...opening, ...conditions, fillsAtOnce: true },
   };
   scene([title, ...more.filter(Boolean)].join('; '), setup, async (play) => {
-    const { clients, holdings, standing } = play;
+    const { clients, holdings, standing, asked } = play;
     for (const level of levels) setLevel(play, { level, option: CE, part: 1 });
     await pass(1000);
     const hasTurned = watchTurns(play, CE);
@@ -101,13 +130,17 @@ for (const seed of chosenSeeds('1,2,34')) {
     await pass(after);
     diary.note('the levels are passed');
     for (const level of levels) passLevel(play, level);
-    const open = () => clients.filter((_, account) => holdings()[account]![CE] !== undefined);
+    const isFamilyOnly = settings.disable_primary === 1;
+    const trading = [...clients.keys()].slice(isFamilyOnly ? 1 : 0);
+    const open = () => trading.filter((account) => holdings()[account]![CE] !== undefined);
     await pass(30_000, () => open().length === 0);
     await pass(14_000);
     const isNamed = (code: string) => standing().some((text) => text.includes(code));
-    const silent = open().filter(({ clientCode }) => !isNamed(clientCode));
+    const silent = open().filter((account) => !isNamed(clients[account]!.clientCode));
     expect(hasTurned(), 'an account was turned round').toBe(false);
-    expect(silent.map(({ clientCode }) => clientCode)).toEqual([]);
+    expect(silent, 'accounts that stay open in silence').toEqual([]);
+    expect(unlikeShares(play, trading), 'not every account has its share').toEqual([]);
+    if (isFamilyOnly) expect(asked[0], 'orders at a primary that takes none').toEqual([]);
     // Upstox tells of no fill, and its positions may be half a minute behind.
     await pass(opening.habit ? 30_000 : 0, () => unnamedOrders(play, CE).length === 0);
     expect(unnamedOrders(play, CE), 'an order would open it again').toEqual([]);
@@ -115,6 +148,7 @@ for (const seed of chosenSeeds('1,2,34')) {
     await pass(5000);
     // The event of a cancellation may be lost: then the order book tells of it.
     await pass(15_000, () => standing().length === 0);
-    if (open().length === 0) expect(standing(), 'said for nothing').toEqual([]);
+    // What a primary that takes no orders keeps is named for good.
+    if (open().length === 0 && !isFamilyOnly) expect(standing(), 'said for nothing').toEqual([]);
   });
 }

@@ -52,6 +52,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const user = await signInFamily(sandbox, clients, fieldsOf);
   const signedIn = getUserData().access_token;
   const settings = {
+    ...plan.own,
     isNetWise: 1,
     isPaperMode: Number(plan.isPaper),
     sl_broker: Number(plan.areStopsAtBroker),
@@ -87,7 +88,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const shown = { standing: () => [...notices.standing(), lives.dialog()], screen: lives.screen };
   const holders = plan.isPaper
     ? [openPaperBook(sandbox, user, { kind: plan.kind, symbol: CALL, units: 65 * plan.lots })]
-    : plan.guard === 'own limit'
+    : plan.guard === 'own limit' || plan.own.disable_primary
       ? [family!]
       : clients;
   const law = watchStop(holders, CALL, shown, plan);

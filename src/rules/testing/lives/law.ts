@@ -1,6 +1,6 @@
 import { now } from '../../../model';
 import { diary } from '../common/diary';
-import type { Guard } from './guards';
+import type { LifePlan } from './plan';
 
 /** How long a passed stop may take, and how long its trader may not know that it does not act. */
 const PATIENCE_MS = 12_000;
@@ -37,11 +37,12 @@ export const watchStop = (
   clients: readonly Holder[],
   symbol: string,
   { standing, screen }: Shown,
-  { guard, areStopsAtBroker }: { guard: Guard; areStopsAtBroker: boolean },
+  { guard, areStopsAtBroker, lots, own }: LifePlan,
 ) => {
   const patience =
     (guard === 'own limit' ? PATIENCE_WITH_SAFE_EXIT_MS : PATIENCE_MS) +
     (areStopsAtBroker ? MORE_WITH_STOP_ORDERS_MS : 0);
+  const slices = Math.ceil(lots / (Number(own.order_slice_lot) || lots));
   const broken = new Set<string>();
   const breach = (what: string) => {
     if (!broken.has(what)) diary.note(`BROKEN ${what}`);
@@ -72,7 +73,12 @@ export const watchStop = (
     // An account's own limit hangs on the prices of the primary, and so does what is held on paper.
     const isNamed = () =>
       standing().some(
-        (notice) => notice.includes(open!.clientCode) || tellsOfStops(notice) || notice.includes('no prices'),
+        (notice) =>
+          notice.includes(open!.clientCode) ||
+          // Its positions are what the family follows.
+          (own.disable_primary && notice.includes('PRIMARY')) ||
+          tellsOfStops(notice) ||
+          notice.includes('no prices'),
       );
     if (!open || (shown ? tellsOfStops(shown) : isNamed())) silentSince = undefined;
     else silentSince ??= now();
@@ -98,7 +104,8 @@ export const watchStop = (
       clearInterval(timer);
       if (!isClosed()) breach(helpedAt ? 'spent: open for good' : 'open');
       for (const { clientCode, orders } of clients)
-        if (orders.length > MOST_ATTEMPTS) breach(`${clientCode} is flooded: ${orders.length} orders`);
+        if (orders.length > MOST_ATTEMPTS * slices)
+          breach(`${clientCode} is flooded: ${orders.length} orders`);
       return [...broken];
     },
   };

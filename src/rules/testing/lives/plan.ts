@@ -1,6 +1,7 @@
-import { BrokersAlias } from '../../../model';
+import { BrokersAlias, type UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { diceFor } from '../common/dice';
+import { drawOwnSettings, farLevels } from '../common/ownSettings';
 import { drawHabit } from '../scenes/habits';
 import { ADDRESSES } from './addresses';
 import { faults } from './faults';
@@ -80,6 +81,25 @@ const drawWider = ({ seed, fault, passesAfter }: Course) => {
   return { guard: pick(guards), ...wider, isPaper: true, later: [paperFault, ...wider.later.slice(1)] };
 };
 
+/** In a third of the lives he has changed a few settings. They have dice of their own, as above. */
+const drawSettings = ({ seed, kind, family, isPaper }: Course & { isPaper: boolean }): UserSettings => {
+  const dice = diceFor('own settings of lives', seed);
+  if (!dice.chance(0.35)) return {};
+  return drawOwnSettings(dice, {
+    except: [
+      // What he holds he has carried overnight: "Day Wise" hides it, and leaves it alone.
+      'position filter',
+      // Then his family alone trades.
+      ...(family && !isPaper ? [] : (['primary without orders'] as const)),
+      // A life draws these itself.
+      'stops at the broker',
+      ...(kind === BrokersAlias.XTS ? [] : (['time in force'] as const)),
+    ],
+    // Only the life's own guard is passed, and closes all that is left.
+    at: { ...farLevels, sl_quantity: '1 E', target_quantity: '1 E' },
+  });
+};
+
 /** Each fault has its turn; all else is drawn. */
 export const drawLife = (seed: number) => {
   const { pick, chance, between } = diceFor('course', seed);
@@ -104,7 +124,7 @@ export const drawLife = (seed: number) => {
   };
   const { later, ...twists } = drawTwists(life);
   const wider = drawWider(life);
-  return {
+  const course = {
     ...life,
     ...twists,
     areStopsAtBroker: !wider && drawsStopsAtBroker(life),
@@ -112,4 +132,6 @@ export const drawLife = (seed: number) => {
     ...wider,
     later: [...later, ...drawHang(life), ...drawLogin(life), ...(wider?.later ?? [])],
   };
+  return { ...course, own: drawSettings(course) };
 };
+export type LifePlan = ReturnType<typeof drawLife>;
