@@ -52,15 +52,18 @@ const tellWhenAnswered = async (
   if (isAnswered) for (const listener of listeners) listener(accountId, request);
 };
 
+/** A call may have waited its turn since the account was read. */
+const withPresentBroker = (call: Parameters<GatewayRequests[keyof GatewayRequests]>[0]) =>
+  'broker' in call ? { ...call, broker: withNewSession(call.broker) } : call;
+
 /** Asks a broker: in the desktop program through the main process, else from the page itself. */
 export const askBroker = async <Name extends keyof GatewayRequests>(
   name: Name,
-  ...values: Parameters<GatewayRequests[Name]>
+  ...asked: Parameters<GatewayRequests[Name]>
 ): Promise<ReturnType<GatewayRequests[Name]>> => {
   const bridge = ipcBridge();
+  const values = asked.map(withPresentBroker) as typeof asked;
   const [call] = values;
-  // It may have waited its turn since the account was read.
-  if ('broker' in call) call.broker = withNewSession(call.broker);
   const answer = bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values);
   if (listeners.size > 0 && 'broker' in call)
     void tellWhenAnswered(call.broker.id, name, Promise.resolve(answer));
