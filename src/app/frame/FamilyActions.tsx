@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { lazy, Suspense, useEffect, useEffectEvent } from 'react';
-import { isSessionUnsaved } from '../../execution/page';
+import { isSessionUnsaved, useRefreshPrimaryBroker } from '../../execution/page';
 import { brokerAccountsKey } from '../../model';
 import {
   useLogInAccount,
@@ -20,8 +20,11 @@ const SafeExitErrorDialog = lazy(async () => ({
 const useLateLogins = (): void => {
   const cache = useQueryClient();
   const logIn = useLogInAccount();
+  const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const takeUp = useEffectEvent(() => {
     const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
+    // Some may have come while the screens were loading.
+    refreshPrimaryBroker(accounts);
     for (const account of accounts.filter(isSessionUnsaved)) void logIn(account);
   });
   useEffect(() => takeUp(), []);

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
-import { keepLedger, marketSessionOf } from '../../execution/page';
+import { forgetSessions, keepLedger, marketSessionOf } from '../../execution/page';
 import { catchErrors } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessionKey } from '../../model';
 import { clearAllLocalStorageData, getStoredEmail } from '../../model/page';
@@ -50,6 +50,7 @@ export const forgetUser = (cache: QueryClient): void => {
   ipcBridge()?.send('watched-until', 0);
   keepNoticesOf(getStoredEmail());
   keepLedger(clearAllLocalStorageData);
+  forgetSessions();
   cache.clear();
 };
 

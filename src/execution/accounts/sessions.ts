@@ -1,6 +1,12 @@
 import { catchErrors, isRefusal, isWebServer, type LoginError, type LoginResult } from '../../gateway';
 import { type BrokerAccount, pause, takesPart } from '../../model';
-import { askBroker, forgetNewSession, noteNewSession, ownId } from '../../shell/gateway/page';
+import {
+  askBroker,
+  forgetNewSession,
+  forgetNewSessions,
+  noteNewSession,
+  ownId,
+} from '../../shell/gateway/page';
 import { nextPause } from '../flows/nextPause';
 
 /** Their sessions begin on the broker's own page, or with a one-time code that he types. */
@@ -62,6 +68,12 @@ export const dropSession = ({ id }: Partial<BrokerAccount>): void => {
   if (!id) return;
   openings.delete(id);
   forgetNewSession(id);
+};
+
+/** Another user may sign in to the same page. */
+export const forgetSessions = (): void => {
+  openings.clear();
+  forgetNewSessions();
 };
 
 /** Logs an account in at its broker. Never rejects. */

@@ -31,3 +31,5 @@ export const noteNewSession = ({ id, token: former }: BrokerAccount, token: Toke
 
 /** For a login by hand, which ends them. */
 export const forgetNewSession = (accountId: number): void => void newSessions.delete(accountId);
+
+export const forgetNewSessions = (): void => newSessions.clear();
