@@ -50,6 +50,11 @@ const readPositions = async (play: Scene) => {
   await pass(3000);
 };
 
+const exitFamily = ({ act }: Scene) => {
+  act((page) => page.showAccount(2));
+  act((page) => page.pressCell('Exit', '1', symbolOf(CE)));
+};
+
 prepareDays();
 playMoments({
   'a stop loss of what he has sold anew acts once the list has that option again': {
@@ -229,5 +234,58 @@ playMoments({
     isCarried: true,
     settings: { isNetWise: 0 },
     happens: async (play) => play.act((page) => page.exitAll()),
+  },
+  'beside a primary that takes no orders a move on a family account’s row moves what that has carried': {
+    isCarried: true,
+    settings: { isNetWise: 0, disable_primary: 1 },
+    holds: [{}, { [CE]: -HELD * LOT }],
+    happens: async ({ act }) => {
+      act((page) => page.showAccount(2));
+      act((page) => page.pressCell('Move Away', '1', symbolOf(CE)));
+    },
+    leaves: [{}, { [NEXT]: -HELD }],
+  },
+  'a family account is named whose broker refuses to close what it alone shows': {
+    isCarried: true,
+    settings: { isNetWise: 0 },
+    happens: async (play) => {
+      play.refuse(FAMILY, [CE]);
+      exitFamily(play);
+      await pass(15_000);
+      expect(play.names(FAMILY, CE)).toBe(true);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'an exit of that which waits at its broker outlives a reload': {
+    isCarried: true,
+    settings: { isNetWise: 0, open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      const fill = play.rest(FAMILY);
+      exitFamily(play);
+      await pass(3000);
+      await play.reload();
+      await pass(15_000);
+      fill();
+      play.moveTo(24_490);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'his own stop order for that passes for none that would open a position': {
+    isCarried: true,
+    settings: { isNetWise: 0 },
+    happens: async (play) => {
+      const { clients, market, price } = play;
+      const terms = { side: 'BUY', quantity: HELD * LOT, tag: '' } as const;
+      const stop = Math.round(price(CE) * 1.5);
+      const contract = market.contract(symbolOf(CE))!;
+      clients[FAMILY]!.place({ ...terms, contract, triggerPrice: stop, limitPrice: stop + 10 });
+      await pass(5000);
+      for (const deed of ['sell', 'exit'] as const) {
+        play.act((page) => page[deed](symbolOf(CE), 2 * LOT));
+        await pass(12_000);
+      }
+      expect(play.names(FAMILY, CE)).toBe(false);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
 });

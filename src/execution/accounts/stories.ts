@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type PositionsStory, positionsStoryKey } from '../../model';
+import { type PositionsStory, positionsStoryKey, setting, userSettingsKey } from '../../model';
 import { cacheFamily } from '../../model/page';
 
 const shown = cacheFamily(positionsStoryKey);
@@ -11,6 +11,8 @@ export const stories = {
   /** What an order for all accounts goes by. */
   read: (cache: QueryClient, accountId: number): Pick<PositionsStory, 'data'> | undefined => {
     const story = shown.read(cache, accountId);
-    return story?.ofToday ? { data: story.ofToday } : story;
+    // Beside a primary that takes no orders he exits what the row of a family account shows.
+    if (!story?.ofToday || setting(cache.getQueryData(userSettingsKey), 'disable_primary')) return story;
+    return { data: story.ofToday };
   },
 };

@@ -17,6 +17,8 @@ export interface ExitedOption {
   tradingSymbol: string;
   /** The side that closes. */
   side: Side;
+  /** All that the page shows counts, also what was carried overnight and orders for all accounts leave alone. */
+  withCarried?: boolean;
 }
 
 /** One that an exit has left open. */
@@ -38,8 +40,12 @@ export interface Orphans extends ExitedOption {
 }
 
 /** By the story, in units: what the account has traded to close the option today, and to open it, and what it holds. */
-export const figuresOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) => {
-  const row = stories.read(cache, accountId)?.data.find((each) => each.tradingSymbol === tradingSymbol);
+export const figuresOf = (
+  cache: QueryClient,
+  { accountId, tradingSymbol, side, withCarried }: ExitedOption,
+) => {
+  const story = withCarried ? stories.readShown(cache, accountId) : stories.read(cache, accountId);
+  const row = story?.data.find((each) => each.tradingSymbol === tradingSymbol);
   const [closed = 0, opened = 0] =
     side === 'BUY'
       ? [row?.closedBuyQuantity, row?.closedSellQuantity]

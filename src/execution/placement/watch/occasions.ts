@@ -225,7 +225,9 @@ const nameWithdrawn = (
   const his = book
     ?.ofToday()
     .find((order) => ids.includes(order.id) && !order.isOwn && order.unfilled > 0 && !mayFill(order));
-  const left = his ? figuresOf(cache, { ...his, accountId: account.id }).held - exits.inFlight() : 0;
+  const left = his
+    ? figuresOf(cache, { ...his, accountId: account.id, withCarried: true }).held - exits.inFlight()
+    : 0;
   if (!his || left <= 0) return;
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : your own ${his.side} order of ${his.tradingSymbol} was withdrawn for an exit. ${left} stay open without it.`;

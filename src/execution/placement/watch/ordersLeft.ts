@@ -41,7 +41,7 @@ const isMissing = async (cache: QueryClient, order: OrderLeft): Promise<boolean>
   // The positions may be behind the order book.
   const unfilled = order.id && orderBookOf(cache, accountId)?.unfilledOf(order.id);
   if (unfilled === 0 || orders.handover.hasFilled) return false;
-  if (isExit) return figuresOf(cache, order).held > 0;
+  if (isExit) return figuresOf(cache, { ...order, withCarried: true }).held > 0;
   return !openOrdersOf(cache, accountId).some(
     (open) => open.tradingSymbol === tradingSymbol && open.side === side,
   );

@@ -235,7 +235,7 @@ export const nameUntilGone = (
   { tradingSymbol, side }: Pick<ExitedOption, 'tradingSymbol' | 'side'>,
   kind: Pick<Orphans, 'isEntry' | 'heldBefore'> = {},
 ): Promise<void> => {
-  const option = { accountId: account.id, tradingSymbol, side };
+  const option = { accountId: account.id, tradingSymbol, side, withCarried: true };
   const ids = waitingOf(cache, option)?.map(({ id }) => id);
   if (ids?.length === 0 && !dayOf(cache, option).atOwnPrice) return Promise.resolve();
   return followOrphans(cache, account, { ...option, closedAt: now(), ids, ...kind });

@@ -230,7 +230,7 @@ export const followExitLeft = async (
   account: BrokerAccount,
   { tradingSymbol, side }: Pick<Option, 'tradingSymbol' | 'side'>,
 ): Promise<void> => {
-  const option = { cache, accountId: account.id, tradingSymbol, side };
+  const option = { cache, accountId: account.id, tradingSymbol, side, withCarried: true };
   const exits = exitsOf(cache, option);
   const notice = createLateNotice(orderLabel(account), tradingSymbol);
   while (!hasStory(option) || exits.inFlight() > 0) {
@@ -316,12 +316,12 @@ const pauseOrStory = async (option: Option, patience: number): Promise<void> => 
 export const nameLeftOpen = async (
   cache: QueryClient,
   account: BrokerAccount,
-  { tradingSymbol, side, units }: Omit<ExitedOption, 'accountId'> & Partial<LeftOpen>,
+  { tradingSymbol, side, withCarried, units }: Omit<ExitedOption, 'accountId'> & Partial<LeftOpen>,
 ): Promise<void> => {
   const { id: accountId } = account;
-  const option = { cache, accountId, tradingSymbol, side };
+  const option = { cache, accountId, tradingSymbol, side, withCarried };
   stopNaming(cache, (open) => open.accountId === accountId && open.tradingSymbol === tradingSymbol);
-  const named = { accountId, tradingSymbol, side, units: units ?? netOf(option) };
+  const named = { accountId, tradingSymbol, side, withCarried, units: units ?? netOf(option) };
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   namedOn(cache).set(named, say);
   noteChange(cache);
@@ -421,8 +421,8 @@ export const watchExit = async (
   ticket: OrderTicket,
   { account, tradingSymbol, aim, isInDoubt, toCopy = 0 }: ExitToWatch,
 ): Promise<void> => {
-  const { queryClient: cache } = ticket;
-  const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
+  const { queryClient: cache, orderSide: side, isSingleOrder: withCarried } = ticket;
+  const option = { cache, accountId: account.id, tradingSymbol, side, withCarried };
   if (!hasStory(option)) await awaitStory(cache, account.id);
   const exits = exitsOf(cache, option);
   const closing = closingOf(exits);
