@@ -30,6 +30,16 @@ const refuse = ({ clients: [primary] }: Scene, side: 'BUY' | 'SELL') => {
   };
 };
 
+/** Its exits wait at the brokers. Answers what lets each fill. */
+const restPriceAction = async ({ act, moveTo, rest }: Scene) => {
+  const ends = [PRIMARY, FAMILY].map(rest);
+  act((page) => page.addPriceAction(10));
+  await pass(1000);
+  moveTo(24_560);
+  await pass(2000);
+  return ends;
+};
+
 prepareDays();
 playMoments({
   'beside a primary that takes no orders an account sells as much as it has bought back, also of its own': {
@@ -184,6 +194,35 @@ playMoments({
       moveTo(24_560);
     },
     leaves: [{ [NEXT]: -HELD }, { [NEXT]: -HELD }],
+  },
+  'what a price action sells once its exit has filled is not named as not sent while the exit rests through a reload':
+    {
+      accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+      happens: async (play) => {
+        const ends = await restPriceAction(play);
+        await play.reload();
+        await pass(10_000);
+        expect(play.standing().join()).not.toContain('not sent');
+        for (const end of ends) end();
+        await pass(10_000);
+        expect(play.standing().join()).not.toContain('not sent');
+      },
+      leaves: [{ [NEXT]: -HELD }, { [NEXT]: -HELD }],
+    },
+  'it is named where the exit fills while no page is there to follow it up': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+    happens: async (play) => {
+      const [endPrimary, endFamily] = await restPriceAction(play);
+      const isBack = play.reload({ gap: 3000 });
+      await pass(1000);
+      endPrimary!();
+      play.moveTo(24_561);
+      await isBack;
+      await pass(10_000);
+      expect([PRIMARY, FAMILY].map((account) => play.names(account, NEXT))).toEqual([true, false]);
+      endFamily!();
+    },
+    leaves: [{}, { [NEXT]: -HELD }],
   },
   'a hedge stays where it is if his own limit has no room for all of it at the new strike': {
     settings: { max_nifty_qty: HELD * LOT },

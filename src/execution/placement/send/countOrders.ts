@@ -7,11 +7,9 @@ import { takeSnapshot } from '../decide/snapshot';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
 import { orderBookOf, sideOrdersOf } from '../underway/accountOrders';
 import { tellOfEntry, tellOfExit } from '../underway/orderNews';
+import { SALE_PATIENCE_MS } from '../underway/sideOrders';
 import type { CountedOrder, OrderTerms } from '../underway/trackedOrder';
 import { countPlacedStop } from '../underway/triggeredStops';
-
-/** A price rule's sale comes with the event of the fill, on paper with the next prices. */
-const SALE_PATIENCE_MS = 3000;
 
 /**
  * Counts what a price rule sells when its exit has filled. The tag names the primary's strike. Answers what calls that
@@ -27,7 +25,7 @@ const foreseeSale = (
   if (!priceRule || orderBookOf(cache, account.id)?.sellsAgain() === false) return undefined;
   const ofPrimary = atStrike(tradingSymbol, priceRule.strike);
   const sold = account.role === 'primary' ? ofPrimary : shiftedSymbol(account, ofPrimary);
-  const callOff = sideOrdersOf(cache, account.id, sold, 'SELL').foresee(quantity, decidedAt);
+  const callOff = sideOrdersOf(cache, account.id, sold, 'SELL').foresee(quantity, decidedAt, tradingSymbol);
   const exits = sideOrdersOf(cache, account.id, tradingSymbol, orderSide);
   void exits
     .ended()

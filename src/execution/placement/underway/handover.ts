@@ -19,9 +19,9 @@ const isDueOnNextPage = (order: TrackedOrder): boolean =>
   order.open > 0 && order.state !== 'outside' && !(order.isAtOwnPrice && hasLeft(order));
 
 const asKept = (order: TrackedOrder, isWorking?: true): KeptOrder => {
-  const { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, state, begunAt } = order;
+  const { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, follows, state, begunAt } = order;
   const at = now() - (performance.now() - begunAt);
-  const kept = { id, open, isStop, hasLeft: hasLeft(order), isOver: state === 'over', isWorking };
+  const kept = { id, open, isStop, follows, hasLeft: hasLeft(order), isOver: state === 'over', isWorking };
   return { quantity, isExit, isSafeExit, exitId, purpose, ...kept, at };
 };
 

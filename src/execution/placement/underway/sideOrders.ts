@@ -18,6 +18,9 @@ import {
   type TrackedOrder,
 } from './trackedOrder';
 
+/** A price rule's sale comes with the event of the fill, on paper with the next prices. */
+export const SALE_PATIENCE_MS = 3000;
+
 /** In units. */
 export interface ExitOutcome {
   closed: number;
@@ -146,11 +149,11 @@ export class SideOrders {
    * Counts an order that is yet to follow another one, until it is placed, and was decided with that. Answers what calls it
    * off, and tells then how much of it was not placed.
    */
-  foresee(quantity: number, begunAt = performance.now()): () => number {
+  foresee(quantity: number, begunAt = performance.now(), follows?: string): () => number {
     this.handover.noteOrder();
     this.#flight.begin();
     // No book tells anything of it yet.
-    const order: TrackedOrder = { quantity, state: 'queued', open: quantity, begunAt };
+    const order: TrackedOrder = { quantity, state: 'queued', open: quantity, follows, begunAt };
     this.#flight.foresee(order);
     this.#landing.putOff();
     return () => {

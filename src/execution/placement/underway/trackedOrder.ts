@@ -97,6 +97,8 @@ export interface TrackedOrder extends Omit<OrderTerms, 'isQueued' | 'isRetry' | 
   /** On the page's clock; absent for an order of the last page. */
   answeredAt?: number;
   isStop?: boolean;
+  /** It is only foreseen: the option whose exit it follows. */
+  follows?: string;
   /** When it came into flight and when it ceased to be, on the page's clock. */
   begunAt: number;
   endedAt?: number;
@@ -131,7 +133,7 @@ export const resizeOrder = (order: TrackedOrder, quantity: number): void => {
 export interface KeptOrder
   extends Pick<
     TrackedOrder,
-    'quantity' | 'open' | 'isExit' | 'isSafeExit' | 'exitId' | 'purpose' | 'id' | 'isStop'
+    'quantity' | 'open' | 'isExit' | 'isSafeExit' | 'exitId' | 'purpose' | 'id' | 'isStop' | 'follows'
   > {
   hasLeft?: boolean;
   isOver?: boolean;

@@ -7,8 +7,9 @@ import { stories } from '../../accounts/stories';
 import { keptOpen } from '../../storedKeys';
 import { isOwedAt } from '../owed/owedExits';
 import { type OrderLeft, openOrdersOf, orderBookOf, sideOrdersOf } from '../underway/accountOrders';
-import { figuresOf } from '../underway/exitedOption';
+import { exitsOf, figuresOf } from '../underway/exitedOption';
 import { isSent, ordersOfLastPage } from '../underway/ordersOfLastPage';
+import { SALE_PATIENCE_MS } from '../underway/sideOrders';
 import { goOnNaming } from './heldAlone';
 import { goOnWithOrphans } from './orphans';
 import { followExitLeft, nameStillOpen } from './watchExit';
@@ -48,6 +49,35 @@ const isMissing = async (cache: QueryClient, order: OrderLeft): Promise<boolean>
 };
 
 /**
+ * Whether a price rule's sale has come to nothing: its exit has filled between the two pages. Where the exit still waits at
+ * the broker, the sale follows its fill on this page as well.
+ */
+const isUnsold = async (cache: QueryClient, { follows = '', ...sale }: OrderLeft): Promise<boolean> => {
+  const since = performance.now();
+  const exit = { accountId: sale.accountId, tradingSymbol: follows, side: 'BUY' } as const;
+  const exits = exitsOf(cache, exit);
+  while (!stories.read(cache, sale.accountId) || exits.inFlight() > 0) await pause(LOOK_AGAIN_MS);
+  await pause(SALE_PATIENCE_MS);
+  const isSold = exitsOf(cache, sale).day.enteredSince(since) > 0;
+  return !isSold && exits.resting() === 0 && figuresOf(cache, exit).held <= 0;
+};
+
+type Judge = (cache: QueryClient, order: OrderLeft) => Promise<boolean>;
+
+const thoseThat = async (
+  isMeant: Judge,
+  cache: QueryClient,
+  orders: readonly OrderLeft[],
+): Promise<OrderLeft[]> => {
+  const judged = orders.map(async (order) => ((await isMeant(cache, order)) ? order : []));
+  return (await Promise.all(judged)).flat();
+};
+
+const NOT_SENT = 'These orders were not sent before the reload. Please check the positions.';
+const NOT_FILLED =
+  'These orders were sent before the reload and have not filled. Please check the order book.';
+
+/**
  * Says what has become of the orders that the last page has not seen to their end. What its accounts owe is followed in its
  * own way, and of a safe exit the trader is asked.
  */
@@ -69,14 +99,13 @@ export const followOrdersLeft = async (
   const left = all.filter((order) => !order.isSafeExit && !isOwed(order));
   const sent = left.filter(isSent);
   const unsent = left.filter((order) => !isSent(order));
-  name('These orders were not sent before the reload. Please check the positions.', unsent, accounts);
+  const sales = unsent.filter(({ follows }) => follows);
+  const others = unsent.filter(({ follows }) => !follows);
+  name(NOT_SENT, others, accounts);
+  void thoseThat(isUnsold, cache, sales).then((unsold) => name(NOT_SENT, unsold, accounts));
   const primary = accounts.find(({ role }) => role === 'primary');
   const copied = sent.filter(({ isExit, accountId }) => isExit && accountId === primary?.id);
   if (copiesItsFills(primary))
     name('The family may not have copied these exits. Please check the positions.', copied, accounts);
-  const missing = await Promise.all(
-    sent.map(async (order) => ((await isMissing(cache, order)) ? order : [])),
-  );
-  const what = 'These orders were sent before the reload and have not filled. Please check the order book.';
-  name(what, missing.flat(), accounts);
+  name(NOT_FILLED, await thoseThat(isMissing, cache, sent), accounts);
 };
