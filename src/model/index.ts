@@ -1,4 +1,5 @@
 export { accountLabel, streamAccountLabel } from './accounts/accountLabel';
+export { hasPositionFilter, isDayWise } from './accounts/dayWise';
 export { inUserOrder } from './accounts/inUserOrder';
 export {
   nextRetryTag,

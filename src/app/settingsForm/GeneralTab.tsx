@@ -1,6 +1,6 @@
 import Card from '@mui/material/Card';
 import Divider from '@mui/material/Divider';
-import { BrokersAlias, setting } from '../../model';
+import { BrokersAlias, hasPositionFilter, setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { gridConfig, gridSwitchConfig } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
@@ -17,7 +17,7 @@ import {
 import { ChoiceSetting, NumberSetting, SwitchSetting } from './fields';
 import { AlignedFields, SettingSection } from './SettingSection';
 
-const { XTS, GREEK, KAMBALA, MULTITRADE, Zerodha } = BrokersAlias;
+const { XTS, KAMBALA, MULTITRADE, Zerodha } = BrokersAlias;
 
 export const GeneralTab = () => (
   <Card>
@@ -38,7 +38,7 @@ const OrderSettings = () => {
   return (
     <SettingSection title="Orders">
       <AlignedFields size={gridConfig}>
-        {isAt(XTS, GREEK) && (
+        {hasPositionFilter(thirdPartyBroker) && (
           <ChoiceSetting
             name="isNetWise"
             label="Position Filter"

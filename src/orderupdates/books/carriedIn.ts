@@ -1,10 +1,9 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
-import { type BrokerAccount, type BrokersAlias, type TradingSymbol, utcDay } from '../../model';
+import { type BrokerAccount, type BrokersAlias, isDayWise, type TradingSymbol, utcDay } from '../../model';
 import { instrumentsOf, loadedInstruments } from '../../model/page';
 import { memoryOf } from '../duties/memory';
 import { heldOptions } from '../positions/heldOptions';
-import { isDayWise } from '../positions/hiddenPositions';
 import type { Side, ToldTrades } from './toldTrades';
 
 /** A trade book that is asked for so soon after the positions' answer hardly lists a later trade. */

@@ -2,13 +2,12 @@ import type { QueryClient } from '@tanstack/react-query';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
-  BrokersAlias,
+  type BrokersAlias,
+  hasPositionFilter,
+  isDayWise,
   type PositionsStoryRow,
   perPage,
-  primaryBrokerKey,
-  setting,
   type TradingSymbol,
-  userSettingsKey,
   utcDay,
   within,
 } from '../../model';
@@ -23,9 +22,6 @@ import { heldOptions } from './heldOptions';
  * an account really holds adds it to that.
  */
 
-/** The others always list all that is held. */
-const brokersWithFilter: BrokersAlias[] = [BrokersAlias.XTS, BrokersAlias.GREEK];
-
 const PATIENCE_MS = 10_000;
 
 type Units = ReadonlyMap<TradingSymbol, number>;
@@ -35,15 +31,8 @@ const NONE: Units = new Map();
 /** By account. Before the market opens a broker may still list the trades of the day before. */
 const hiddenOn = perPage(() => new Map<number, { units: Units; day: string; isSettled: boolean }>());
 
-/** He can choose it only where the broker of his primary has it. */
-export const isDayWise = (cache: QueryClient): boolean => {
-  const primary = cache.getQueryData(primaryBrokerKey);
-  const hasFilter = primary !== undefined && brokersWithFilter.includes(primary.brokerName);
-  return hasFilter && !setting(cache.getQueryData(userSettingsKey), 'isNetWise');
-};
-
 const mayHide = (cache: QueryClient, { brokerName }: BrokerAccount): boolean =>
-  isDayWise(cache) && brokersWithFilter.includes(brokerName);
+  isDayWise(cache) && hasPositionFilter(brokerName);
 
 /** What an account has carried in and the page does not show, in units, as far as that is known. */
 export const hiddenUnits = (cache: QueryClient, account: BrokerAccount): Units => {

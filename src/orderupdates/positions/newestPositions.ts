@@ -2,7 +2,15 @@ import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
 import { isAnyOwedAt } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
-import { type BrokerAccount, type BrokersAlias, now, pause, tradingHours, utcDay } from '../../model';
+import {
+  type BrokerAccount,
+  type BrokersAlias,
+  isDayWise,
+  now,
+  pause,
+  tradingHours,
+  utcDay,
+} from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
@@ -10,7 +18,6 @@ import type { CachedPositions } from '../records';
 import { withClosedToday } from './closedToday';
 import { fetchBrokerPositions } from './fetchPositions';
 import { heldOptions } from './heldOptions';
-import { isDayWise } from './hiddenPositions';
 import { missedPositions, readOrdersOfMissing } from './missedPositions';
 import { optionsIn, withNewerRows } from './newerRows';
 import { positionsFormats } from './table';

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import {
+  isDayWise,
   now,
   PAPER_ACCOUNT_ID,
   perPage,
@@ -270,8 +271,6 @@ export const newExit = (cache: QueryClient, terms: Partial<OwedExit> = {}): Owed
   return exit;
 };
 
-const isNetWise = (cache: QueryClient): boolean => setting(cache.getQueryData(userSettingsKey), 'isNetWise');
-
 /** What is left of a debt, and what the account holds: that tells once its positions count from another start. */
 export interface Left {
   owed: number;
@@ -318,7 +317,7 @@ export const keepExits = (cache: QueryClient): KeptExits => {
     });
     return dated.length > 0 ? { ...exit, debts: dated } : [];
   });
-  return { day: utcDay(), isNetWise: isNetWise(cache), exits };
+  return { day: utcDay(), isNetWise: !isDayWise(cache), exits };
 };
 
 export const readKeptExits = (cache: QueryClient, last: KeptExits): OwedExit[] => {
@@ -326,7 +325,7 @@ export const readKeptExits = (cache: QueryClient, last: KeptExits): OwedExit[] =
   return last.exits.map(({ debts, ...exit }) => {
     const taken = debts.map(({ left, ...kept }): Debt => {
       const debt = { ...kept, since: kept.since + toClock, isUnread: true };
-      if (last.day !== utcDay() || last.isNetWise !== isNetWise(cache)) countAnew(debt, left);
+      if (last.day !== utcDay() || last.isNetWise === isDayWise(cache)) countAnew(debt, left);
       else entriesOf(cache, debt).handover.expectShown(debt.opened);
       return debt;
     });

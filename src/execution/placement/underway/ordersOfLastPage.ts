@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { PAPER_ACCOUNT_ID, perPage, setting, userSettingsKey } from '../../../model';
+import { isDayWise, PAPER_ACCOUNT_ID, perPage } from '../../../model';
 import { keptMissedExits, keptOrders, keptUnsentOrders } from '../../storedKeys';
 import {
   type AccountOrders,
@@ -34,9 +34,8 @@ export const isSent = ({ hasLeft, isWorking }: KeptOrder): boolean => hasLeft ==
  * called before anything trades.
  */
 export const takeUpOrders = (cache: QueryClient): void => {
-  const isNetWise = () => setting(cache.getQueryData(userSettingsKey), 'isNetWise');
   const accountsNow = () => ({
-    isNetWise: isNetWise(),
+    isNetWise: !isDayWise(cache),
     accounts: [...accountsOn(cache)]
       .filter(([id]) => id !== PAPER_ACCOUNT_ID)
       .map(([id, orders]) => [id, keptSides(orders)] as const),
@@ -46,7 +45,7 @@ export const takeUpOrders = (cache: QueryClient): void => {
   left.orders.push(...(unsent ?? []));
   const last = openLedger(cache, keptOrders, accountsNow);
   // The positions may count from another start now.
-  const isComparable = last?.isNetWise === isNetWise();
+  const isComparable = last?.isNetWise === !isDayWise(cache);
   for (const [accountId, sides] of last?.accounts ?? []) {
     ordersOf(cache, accountId).isTakenUp = true;
     for (const [side, tradingSymbol, kept] of sides) {

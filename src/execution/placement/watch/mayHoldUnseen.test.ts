@@ -1,6 +1,12 @@
 import { QueryClient } from '@tanstack/react-query';
 import { expect, it } from 'vitest';
-import { type PositionsStoryRow, positionsStoryKey, primaryBrokerKey, userSettingsKey } from '../../../model';
+import {
+  BrokersAlias,
+  type PositionsStoryRow,
+  positionsStoryKey,
+  primaryBrokerKey,
+  userSettingsKey,
+} from '../../../model';
 import { CALL, emptyBook, primaryAccount } from '../../testing/market';
 import { type ListedOrder, registerOrderBook } from '../underway/accountOrders';
 import { mayHoldUnseen } from './mayHoldUnseen';
@@ -27,12 +33,18 @@ it.each([
 });
 
 it.each([
-  { filter: 'Net Wise', isNetWise: 1, isMissed: false },
-  { filter: 'Day Wise', isNetWise: 0, isMissed: true },
-] as const)('$filter: an option that the primary has not traded is missed: $isMissed', async (given) => {
-  const cache = new QueryClient();
-  cache.setQueryData(userSettingsKey, { isNetWise: given.isNetWise });
-  registerOrderBook(cache, 2, emptyBook);
-  const entry = { accountId: 2, tradingSymbol: CALL, ofPrimary: CALL, side: 'SELL' } as const;
-  expect(await mayHoldUnseen(cache, entry)).toBe(given.isMissed);
-});
+  { filter: 'Net Wise', isNetWise: 1, brokerName: BrokersAlias.XTS, isMissed: false },
+  { filter: 'Day Wise', isNetWise: 0, brokerName: BrokersAlias.XTS, isMissed: true },
+  // He has chosen it with another primary.
+  { filter: 'Day Wise', isNetWise: 0, brokerName: BrokersAlias.Zerodha, isMissed: false },
+] as const)(
+  '$filter, $brokerName: an option that the primary has not traded is missed: $isMissed',
+  async (given) => {
+    const cache = new QueryClient();
+    cache.setQueryData(primaryBrokerKey, { ...primaryAccount(), brokerName: given.brokerName });
+    cache.setQueryData(userSettingsKey, { isNetWise: given.isNetWise });
+    registerOrderBook(cache, 2, emptyBook);
+    const entry = { accountId: 2, tradingSymbol: CALL, ofPrimary: CALL, side: 'SELL' } as const;
+    expect(await mayHoldUnseen(cache, entry)).toBe(given.isMissed);
+  },
+);

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { pause, primaryBrokerKey, setting, type TradingSymbol, userSettingsKey } from '../../../model';
+import { isDayWise, pause, primaryBrokerKey, type TradingSymbol } from '../../../model';
 import { openingSide } from '../../ticket';
 import { type ListedOrder, orderBookOf, readOpenOrders, type Side } from '../underway/accountOrders';
 import { figuresOf } from '../underway/exitedOption';
@@ -49,7 +49,7 @@ const isUnexplained = async (cache: QueryClient, entry: Entry, opened: number): 
   const hasFailed = orders.some((order) => order.side === side && order.unfilled > 0);
   const isClosed = filledOn('BUY', orders) === filledOn('SELL', orders);
   const ofToday = filledOn(side, (await ordersToday(cache, primaryIdOf(cache), ofPrimary)) ?? []);
-  const mayBeCarried = ofToday === 0 && !setting(cache.getQueryData(userSettingsKey), 'isNetWise');
+  const mayBeCarried = ofToday === 0 && isDayWise(cache);
   return hasFailed || !isClosed || mayBeCarried || opened > ofToday;
 };
 
