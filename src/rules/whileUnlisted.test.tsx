@@ -288,4 +288,15 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'what was carried stays at all accounts also where he has chosen "Day Wise" in the course of the day': {
+    isCarried: true,
+    happens: async (play) => {
+      play.act((page) => void page.changeSettings({ isNetWise: 0 }));
+      await pass(3000);
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      play.act((page) => page.exitAll());
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
 });

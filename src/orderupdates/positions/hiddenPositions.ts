@@ -31,7 +31,8 @@ const NONE: Units = new Map();
 /** By account. Before the market opens a broker may still list the trades of the day before. */
 const hiddenOn = perPage(() => new Map<number, { units: Units; day: string; isSettled: boolean }>());
 
-const mayHide = (cache: QueryClient, { brokerName }: BrokerAccount): boolean =>
+/** Whether the broker of this account lists only what has been traded today. */
+export const mayHide = (cache: QueryClient, { brokerName }: BrokerAccount): boolean =>
   isDayWise(cache) && hasPositionFilter(brokerName);
 
 /** What an account has carried in and the page does not show, in units, as far as that is known. */

@@ -2,15 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
 import { isAnyOwedAt } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
-import {
-  type BrokerAccount,
-  type BrokersAlias,
-  isDayWise,
-  now,
-  pause,
-  tradingHours,
-  utcDay,
-} from '../../model';
+import { type BrokerAccount, type BrokersAlias, now, pause, tradingHours, utcDay } from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
@@ -18,6 +10,7 @@ import type { CachedPositions } from '../records';
 import { withClosedToday } from './closedToday';
 import { fetchBrokerPositions } from './fetchPositions';
 import { heldOptions } from './heldOptions';
+import { mayHide } from './hiddenPositions';
 import { missedPositions, readOrdersOfMissing } from './missedPositions';
 import { optionsIn, withNewerRows } from './newerRows';
 import { positionsFormats } from './table';
@@ -77,7 +70,7 @@ export const fetchNewestPositions = async (
   // An answer that is under way at the opening may list the day before.
   const openDay = isMarketOpen() ? utcDay() : undefined;
   const memory = memoryOf(cache, account.id);
-  const isNetWise = !isDayWise(cache);
+  const isNetWise = !mayHide(cache, account);
   const list = `${account.id} ${account.brokerName} ${account.client_code} ${isNetWise}`;
   const ask = () => fetchBrokerPositions(account, isNetWise);
   let { data: answer } = await ask();
@@ -92,8 +85,9 @@ export const fetchNewestPositions = async (
   const listed = await withClosedToday(cache, account, answer, list);
   const cached = cache.getQueryData(positionsKey(account.id));
   const tradingDay = openDay ?? cached?.tradingDay;
-  const known = withClosed(account.brokerName, cached?.data, answer, memory);
   // Another position filter shows other ones.
+  const isOther = cached?.list !== undefined && cached.list !== list;
+  const known = withClosed(account.brokerName, isOther ? undefined : cached?.data, answer, memory);
   const missed = missedPositions(cache, account, cached?.list === list ? known : undefined, answer, askedAt);
   // What was traded before the opening is of an earlier day, and none that this answer lacks.
   const hasTradedToday = tradingHours(now() - (performance.now() - memory.tradedAt)) !== 'before';
