@@ -29,6 +29,7 @@ export { useRefreshPrimaryBroker } from './accounts/refreshPrimaryBroker';
 export { createMultipleBrokerCredentials, saveSessions } from './accounts/saveSessions';
 export {
   accountsToLogIn,
+  dropOpening,
   forgetSessions,
   isBeingLoggedIn,
   isLoggedInByReload,

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { forgetSessions, isSessionUnsaved } from '../../execution/page';
 import { clearAllLocalStorageData } from '../../model/page';
 import { writeSlTarget } from '../../orderupdates/page';
 import { useSyncBrokerSlOrders } from '../../rules/page';
@@ -36,6 +37,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   page.close();
+  forgetSessions();
   sessionStorage.clear();
   clearAllLocalStorageData();
   await sandbox.stop();
@@ -43,6 +45,18 @@ afterEach(async () => {
 });
 
 const waiting = () => primary.orders.filter(({ status }) => status === 'waiting');
+
+it('keeps no session from being saved with that of an account that has been deleted', async () => {
+  const user = await signInFamily(sandbox, [primary, sandbox.exchange.open('xts')]);
+  page = await openFamilyPage(sandbox, user.accounts, { children: <Hands /> });
+  const [head, son] = user.accounts;
+  sandbox.faults.set('pavona', { kind: 'refuse', on: 'upsert-multiple', status: 502 });
+  await page.hands.logInAccount(son!);
+  await hands.confirmDeleteBroker(son!);
+  sandbox.faults.clear();
+  await page.hands.logInAccount(head!);
+  expect([head, son].map((account) => isSessionUnsaved(account!))).toEqual([false, false]);
+});
 
 /** A trader who has sold a call, with or without a stop order at his broker, and another account. */
 const open = async (stopLoss: number | null) => {

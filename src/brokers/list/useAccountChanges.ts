@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { BrokerMultiplierUpdate } from '../../execution';
 import {
+  dropOpening,
   loadBrokerAccounts,
   markBrokerEnableTriggered,
   useRefreshPrimaryBroker,
@@ -90,6 +91,7 @@ export const useAccountChanges = (watched: Watched) => {
       notifyOperationFailed();
       return false;
     }
+    dropOpening(account.id);
     const wasTradedOn = isTradedOn(account);
     if (wasTradedOn) clearPrimaryAccountRules(cache);
     if (wasTradedOn || !refreshPrimaryBroker(remaining)) location.reload();

@@ -152,7 +152,7 @@ describe('a new account', () => {
     cache.setQueryData(brokerAccountsKey, { data: [copying] });
     invoke.mockImplementation(async () => {
       cache.setQueryData(brokerAccountsKey, { data: [{ ...copying, copyTradeStatus: 0, multiplier: 1 }] });
-      return { data: {} };
+      return { data: {}, token_Data: {} };
     });
     await createBroker({ ...copying, tag: 'Typed' }, cache);
     expect(invoke.mock.lastCall?.[1].reqPayload.data).toMatchObject({

@@ -12,11 +12,11 @@ import {
 import { getUserData } from '../../model/page';
 import type { AccountChange, AccountListReply } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
-import { askBroker, withNewSession } from '../../shell/gateway/page';
+import { askBroker, noteNewSession, withNewSession } from '../../shell/gateway/page';
 import { accountSlTargetKey } from '../keys';
 import type { BrokerMultiplierUpdate } from '../records';
 import { logAccountChanges } from './logAccountChanges';
-import { dropSession } from './sessions';
+import { dropOpening } from './sessions';
 
 const authToken = (): string => getUserData().access_token;
 
@@ -95,7 +95,10 @@ export const createBroker = async (
   const before = listed();
   const login = await askBroker('fetchInteractiveLogin', form);
   if ('isError' in login) return login;
-  dropSession(form);
+  if (form.id) {
+    dropOpening(form.id);
+    noteNewSession({ id: form.id, token: before?.token }, login.token_Data);
+  }
   const after = listed() ?? before;
   const changed = copySettings.filter((name) => after?.[name] !== before?.[name]);
   const data = { ...form, ...Object.fromEntries(changed.map((name) => [name, after?.[name]])) };

@@ -154,3 +154,12 @@ it('saves an account once more that has been changed during a slow save, which w
   const [kept] = await createMultipleBrokerCredentials([present], cache);
   expect([saved, kept?.copyTradeStatus]).toEqual([[1, 0], 0]);
 });
+
+it('trades with a session that the trader has opened by hand, whatever a list still names', async () => {
+  const listed = (token: string) => ({ ...account(70), token: { interactive_token: token } });
+  cache.setQueryData(brokerAccountsKey, { data: [listed('first')] });
+  const byHand = { ...session, token_Data: { interactive_token: 'by hand' } };
+  invoke.mockResolvedValueOnce(byHand).mockRejectedValueOnce(new Error('The account service is away'));
+  await expect(createBroker(account(70), cache)).rejects.toThrow();
+  expect(withNewSession(listed('first'))).toEqual(listed('by hand'));
+});

@@ -1,12 +1,6 @@
 import { catchErrors, isRefusal, isWebServer, type LoginError, type LoginResult } from '../../gateway';
 import { type BrokerAccount, pause, takesPart } from '../../model';
-import {
-  askBroker,
-  forgetNewSession,
-  forgetNewSessions,
-  noteNewSession,
-  ownId,
-} from '../../shell/gateway/page';
+import { askBroker, forgetNewSessions, noteNewSession, ownId } from '../../shell/gateway/page';
 import { nextPause } from '../flows/nextPause';
 
 /** Their sessions begin on the broker's own page, or with a one-time code that he types. */
@@ -63,12 +57,8 @@ export const noteSaved = (opening: Opening): void => {
   if (isUnsaved(opening)) openings.delete(opening.account.id);
 };
 
-/** For a login by hand, which ends the sessions of before: none of them may be saved over it. */
-export const dropSession = ({ id }: Partial<BrokerAccount>): void => {
-  if (!id) return;
-  openings.delete(id);
-  forgetNewSession(id);
-};
+/** None is saved over a login by hand, or for an account that is deleted. */
+export const dropOpening = (accountId: number): void => void openings.delete(accountId);
 
 /** Another user may sign in to the same page. */
 export const forgetSessions = (): void => {

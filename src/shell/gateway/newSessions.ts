@@ -22,14 +22,14 @@ export const withNewSession = (account: BrokerAccount): BrokerAccount => {
   return isKnown ? { ...account, token: { ...account.token, ...token } } : account;
 };
 
-export const noteNewSession = ({ id, token: former }: BrokerAccount, token: TokenData): void => {
+export const noteNewSession = (
+  { id, token: former }: Pick<BrokerAccount, 'id' | 'token'>,
+  token: TokenData,
+): void => {
   // Who is switched off gets none.
   if (!token.interactive_token) return;
   const names = newSessions.get(id)?.names ?? new Set();
   newSessions.set(id, { token, names: names.add(former?.interactive_token).add(token.interactive_token) });
 };
-
-/** For a login by hand, which ends them. */
-export const forgetNewSession = (accountId: number): void => void newSessions.delete(accountId);
 
 export const forgetNewSessions = (): void => newSessions.clear();

@@ -12,7 +12,7 @@ import { ipcBridge } from '../bridge/page';
 import { logError, logInfo } from '../logging/page';
 import { withNewSession } from './newSessions';
 
-export { forgetNewSession, forgetNewSessions, noteNewSession, ownId, withNewSession } from './newSessions';
+export { forgetNewSessions, noteNewSession, ownId, withNewSession } from './newSessions';
 
 /** Gives a page's gateway its own way to the outside. */
 export const connectPageGateway = (): void =>
