@@ -7,7 +7,7 @@ import { type Book, CARRIED } from './books';
 import type { DayDesk } from './desk';
 import type { Day } from './plan';
 
-/** A level is measured from the price at which the position was opened, or was last closed in part. The page hears late of it. */
+/** A level is measured from the price at which the position was opened. The page hears late of it. */
 const HEARD_AFTER = 4000;
 /** Within that time an order leaves that the settings ask for. */
 const DUE_MS = 3000;
@@ -69,7 +69,9 @@ export const watchTerms = (
     const lastAt = closing.at(-1)?.placedAt ?? 0;
     const present = price(symbol);
     let held = positions.get(symbol);
-    if (!held || held.since < lastAt || isLeaving) held = { since: now(), least: present, most: present };
+    // What a level for a part has left gets the next one, from the price of that moment. After any other exit it keeps its own.
+    if (!held || held.since < lastAt || isLeaving)
+      held = { least: present, most: present, ...held, since: now(), passedAt: undefined };
     positions.set(symbol, held);
     if (now() - held.since < HEARD_AFTER) {
       held.least = Math.min(held.least, present);

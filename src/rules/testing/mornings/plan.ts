@@ -26,8 +26,8 @@ const unjudged: Unjudged = {
   at: {
     reconcileAfter: 5,
     max_strike: -5,
-    max_nifty_qty: 12 * LOT,
-    max_common_qty: 12 * LOT,
+    max_nifty_qty: 16 * LOT,
+    max_common_qty: 16 * LOT,
     ...farLevels,
     sl_quantity: '1 E',
     is_trailing: 0,

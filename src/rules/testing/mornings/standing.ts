@@ -62,11 +62,15 @@ const sizesOf = (held: Held) =>
   ['CE', 'PE'].map((type) =>
     Object.entries(held).reduce((sum, [symbol, units]) => sum + (symbol.includes(type) ? units : 0), 0),
   );
-const holdsTwice: Left['hasActed'] = (held, before) =>
-  isDeepStrictEqual(
-    sizesOf(held),
-    sizesOf(before).map((units) => 2 * units),
-  );
+/** Each account sells as much as it holds now, whatever it holds by then. */
+const sellsAgain = (play: Scene): Left['hasActed'] => {
+  const sizes = play.holdings().map(sizesOf);
+  return (held, before, place) =>
+    isDeepStrictEqual(
+      sizesOf(held),
+      sizesOf(before).map((units, type) => units + sizes[place]![type]!),
+    );
+};
 /** To strikes that depend on the moment. Some brokers only close. */
 const holdsOthers: Left['hasActed'] = (held, before) => {
   const sizes = sizesOf(before);
@@ -157,7 +161,8 @@ const mtmLimit =
 const trailingStop: Arm = async ({ act, clients, market }) => {
   const [primary] = clients as [TradingAccount];
   const evening = market.day;
-  const level = -1500;
+  // The day may have brought a loss already.
+  const level = Math.min(0, Math.round(mtmOf(primary))) - 1500;
   await act((page) => page.setMtmLevel('SL', level));
   act((page) => page.trailMtm());
   let [anchor, high] = [0, 0];
@@ -170,7 +175,8 @@ const trailingStop: Arm = async ({ act, clients, market }) => {
       }
       return level + high - anchor - mtm;
     },
-    tolerance: 300,
+    // It may follow the day's first step already, or only the next.
+    tolerance: 700,
     push: () => gain(market, primary, high - anchor < 3500 ? 500 : -500),
     hasActed: holdsNothing,
   };
@@ -259,7 +265,8 @@ const rangeCheck: Arm = async (play) => {
 /** He sells as much again once a straddle costs so much. */
 const entry =
   (kind: EntryKind): Arm =>
-  ({ act, market }, { between }) => {
+  (play, { between }) => {
+    const { act, market } = play;
     const sensex = premiumOf(market, 'SENSEX');
     const level = act((page) => page.addEntry(kind, between(10, 30), 4 * LOT));
     const cheaper = () => (kind === 'pair rule' ? (sensex - premiumOf(market, 'SENSEX')) / 10 : 0);
@@ -267,7 +274,7 @@ const entry =
       beyond: () => premiumOf(market) + cheaper() - level,
       tolerance: 2,
       push: () => movePremium(market, premiumOf(market) + 3),
-      hasActed: holdsTwice,
+      hasActed: sellsAgain(play),
       endsWith: 'its contract',
       isEntry: true,
     };
@@ -339,7 +346,7 @@ export const standing = {
       beyond: () => imbalanceOf(primary) - percent,
       tolerance: 10,
       push: () => play.moveTo(play.spot() + 10 * Math.sign(play.spot() - 24_500)),
-      hasActed: holdsTwice,
+      hasActed: sellsAgain(play),
     };
   },
   'price check': (play, { between }) => {
