@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
-import { forgetSessions, isSessionUnsaved } from '../../execution/page';
+import { forgetSessions, isBeingLoggedIn, isSessionUnsaved } from '../../execution/page';
+import { brokerAccountsKey, pause } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import { writeSlTarget } from '../../orderupdates/page';
 import { useSyncBrokerSlOrders } from '../../rules/page';
@@ -56,6 +57,19 @@ it('keeps no session from being saved with that of an account that has been dele
   sandbox.faults.clear();
   await page.hands.logInAccount(head!);
   expect([head, son].map((account) => isSessionUnsaved(account!))).toEqual([false, false]);
+});
+
+it('leaves an account off that is switched off while the session of another is being saved', async () => {
+  const user = await signInFamily(sandbox, [primary, sandbox.exchange.open('xts')]);
+  page = await openFamilyPage(sandbox, user.accounts, { children: <Hands /> });
+  const [head, son] = user.accounts;
+  sandbox.faults.set('pavona', { kind: 'late', on: 'upsert-multiple', delay: 1500 });
+  const login = page.hands.logInAccount(head!);
+  await vi.waitUntil(() => isSessionUnsaved(head!) && !isBeingLoggedIn(head!));
+  await pause(300);
+  await hands.change({ id: son!.id, copyTradeStatus: 0 });
+  await login;
+  expect(page.cache.getQueryData(brokerAccountsKey)?.data[1]?.copyTradeStatus).toBe(0);
 });
 
 /** A trader who has sold a call, with or without a stop order at his broker, and another account. */

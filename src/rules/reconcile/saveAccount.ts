@@ -10,6 +10,7 @@ import {
 } from '../../execution/page';
 import { accountLabel, type BrokerAccount } from '../../model';
 import type { AccountChange } from '../../shell/account';
+import { ownId } from '../../shell/gateway/page';
 import { accountsOf } from './family';
 
 /** Rejects when the account service has not taken the change. */
@@ -49,7 +50,9 @@ export const useLogInAccount = (): LogInAccount => {
       return;
     }
     refreshPrimaryBroker(accountsOf(cache));
-    refreshPrimaryBroker(await saveSessions(cache));
+    const saved = (await saveSessions(cache)).find(({ id }) => id === ownId(account));
+    // Of the others the page may know more than a late answer does.
+    if (saved) refreshPrimaryBroker(accountsOf(cache).map((one) => (ownId(one) === saved.id ? saved : one)));
     const notice = 'The account service has not saved the new sessions. It is asked again';
     if (isSessionUnsaved(account)) enqueueSnackbar(notice, { variant: 'warning' });
   };
