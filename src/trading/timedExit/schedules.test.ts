@@ -9,6 +9,8 @@ afterEach(() => {
 it.each([
   ['Asia/Kolkata', '2026-08-10T15:00+05:30', '2026-08-10T15:29+05:30', false],
   ['Asia/Kolkata', '2026-08-10T15:00+05:30', '2026-08-11T09:15+05:30', true],
+  // The machine has slept until midnight.
+  ['Asia/Kolkata', '2026-08-10T10:59+05:30', '2026-08-11T00:10+05:30', true],
   // Set after midnight, for the morning.
   ['Asia/Kolkata', '2026-08-11T09:20+05:30', '2026-08-11T00:30+05:30', false],
   ['America/New_York', '2026-08-10T09:20+05:30', '2026-08-10T09:40+05:30', false],

@@ -8,8 +8,12 @@ export type Schedules = Partial<Record<Percentage, number>>;
 
 export const isDue = (moment = Number.NaN): boolean => moment <= now();
 
+const INDIA_AHEAD_MS = 5.5 * 3_600_000;
+const dayInIndia = (moment: number) => utcDay(moment + INDIA_AHEAD_MS);
+
 /** It was meant for a day that has passed: the page was left open, or the machine has slept. */
-export const isOfAnotherDay = (moment: number): boolean => isDue(moment) && utcDay(moment) !== utcDay();
+export const isOfAnotherDay = (moment: number): boolean =>
+  isDue(moment) && dayInIndia(moment) !== dayInIndia(now());
 
 const MINUTE = 60_000;
 
