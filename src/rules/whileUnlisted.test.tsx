@@ -219,7 +219,18 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'and names nothing there that the primary holds as well': {
+  'but he closes all that the row of a family account shows': {
+    isCarried: true,
+    settings: { isNetWise: 0 },
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(6000);
+      play.act((page) => page.showAccount(2));
+      play.act((page) => page.pressCell('Exit', '1', symbolOf(CE)));
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'nothing is named there that the primary holds as well': {
     isCarried: true,
     settings: { isNetWise: 0 },
     happens: async (play) => {

@@ -53,6 +53,23 @@ it.each<Case>([
   },
 );
 
+it.each([
+  { what: 'an exit of all', typed: 390, unitsHere: 390, ownExit: 390 },
+  { what: 'an exit of a part', typed: 260, unitsHere: 130 },
+  { what: 'a move', typed: 390, target: call(24_550), unitsHere: 130 },
+])(
+  '$what of a row that shows more than copies can close: $unitsHere',
+  ({ typed, target, unitsHere, ownExit }) => {
+    const place = { terms: { multiplier: 1 }, heldByPrimary: 325, heldForCopies: 130 };
+    const order = decidePress({ ...press, target, held: 390, units: typed }, place, {
+      size,
+      rounding: 'lower',
+    });
+    expect(order).toMatchObject({ isAlone: false, unitsHere });
+    expect(order.beside?.units).toBe(ownExit);
+  },
+);
+
 it('names the options of the account that is asked', () => {
   const lots = { size, rounding: 'lower' } as const;
   const move = { ...press, target: call(24_600), units: size, held: size };

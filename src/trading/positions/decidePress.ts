@@ -17,6 +17,8 @@ export interface FamilyPlace {
   terms: CopyTerms;
   /** What the primary has to close of the option that the account copies, in units. Absent where nobody knows. */
   heldByPrimary?: number;
+  /** What copies can close at the account, in units, where its row shows more: with "Day Wise" also what it has carried. */
+  heldForCopies?: number;
 }
 
 export interface Lots {
@@ -30,6 +32,8 @@ export interface PressedOrder extends Pick<Press, 'side' | 'tradingSymbol' | 'ta
   isAlone: boolean;
   /** What the shown account gets of it. */
   unitsHere: number;
+  /** Its own exit, where all that its row shows is to be closed and a copy leaves some of it. */
+  beside?: PressedOrder;
 }
 
 /**
@@ -38,7 +42,7 @@ export interface PressedOrder extends Pick<Press, 'side' | 'tradingSymbol' | 'ta
  */
 export const decidePress = (
   { held, ...press }: Press,
-  { terms, heldByPrimary = Number.POSITIVE_INFINITY }: FamilyPlace,
+  { terms, heldByPrimary = Number.POSITIVE_INFINITY, heldForCopies = held }: FamilyPlace,
   { size, rounding }: Lots,
 ): PressedOrder => {
   const multiplier = multiplierOf(terms, readSymbol(press.tradingSymbol).underlying);
@@ -61,6 +65,8 @@ export const decidePress = (
   if (isExit && share >= heldByPrimary && unitsHere < held) return alone;
   // All of it is all at the primary, too, unless that holds enough beyond it for another copy.
   const isLast = isExit && unitsHere === held && (heldByPrimary - share) * multiplier < size;
+  const isBeyondCopies = isExit && unitsHere > heldForCopies;
+  const beside = isBeyondCopies && unitsHere === held && !press.target ? alone : undefined;
   return {
     ...press,
     tradingSymbol: symbolAtPrimary(terms, press.tradingSymbol),
@@ -68,6 +74,7 @@ export const decidePress = (
     isExit,
     isAlone: false,
     units: isLast ? heldByPrimary : share,
-    unitsHere,
+    unitsHere: isBeyondCopies && !beside ? heldForCopies : unitsHere,
+    beside,
   };
 };

@@ -4,6 +4,7 @@ import { isStopped, quantityOnItsWay } from '../../execution/page';
 import {
   accountLabel,
   type BrokerAccount,
+  type PositionsStoryRow,
   positionsStoryKey,
   readSymbol,
   setting,
@@ -27,13 +28,22 @@ export const leftToClose = (
   return leaving < opened ? opened - leaving : opened;
 };
 
+/** The same by the rows of its story. */
+const leftIn = (
+  rows: readonly PositionsStoryRow[],
+  cache: QueryClient,
+  accountId: number,
+  press: Press,
+): number => {
+  const net = rows.find(({ tradingSymbol }) => tradingSymbol === press.tradingSymbol)?.netQuantity ?? 0;
+  return leftToClose(cache, accountId, { ...press, held: Math.max(0, press.side === 'BUY' ? -net : net) });
+};
+
 /** What the primary has for a press on a family account's row to close; nothing while nobody knows. */
 const heldByPrimary = (cache: QueryClient, primaryId: number, press: Press): number | undefined => {
   const rows = cache.getQueryData(positionsStoryKey(primaryId))?.data;
   if (!rows) return undefined;
-  const net = rows.find(({ tradingSymbol }) => tradingSymbol === press.tradingSymbol)?.netQuantity ?? 0;
-  const shown = Math.max(0, press.side === 'BUY' ? -net : net);
-  const held = leftToClose(cache, primaryId, { ...press, held: shown });
+  const held = leftIn(rows, cache, primaryId, press);
   // One that takes no orders need not hold what the others do.
   const isIdle = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
   return isIdle && held === 0 ? undefined : held;
@@ -46,7 +56,12 @@ export const familyPlaceOf = (
   press: Press,
 ): FamilyPlace => {
   const tradingSymbol = symbolAtPrimary(account, press.tradingSymbol);
-  return { terms: account, heldByPrimary: heldByPrimary(cache, primary.id, { ...press, tradingSymbol }) };
+  const ofToday = cache.getQueryData(positionsStoryKey(account.id))?.ofToday;
+  return {
+    terms: account,
+    heldByPrimary: heldByPrimary(cache, primary.id, { ...press, tradingSymbol }),
+    heldForCopies: ofToday && leftIn(ofToday, cache, account.id, press),
+  };
 };
 
 /** Why the family account on whose row it is would get nothing of an order. Its exit stops it, and then switches it off. */

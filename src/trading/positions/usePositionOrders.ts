@@ -67,6 +67,7 @@ export const usePositionOrders = () => {
       void placeLegs({ orders: [leg], logContext });
     } else if (side === 'BUY') void buy({ tradingSymbol, logContext, isExit, exitQty: quantity });
     else void sell({ tradingSymbol, logContext, isExit, orderQuantity: quantity, isHedge });
+    if (order.beside) send({ order: order.beside }, message);
     return true;
   };
 
