@@ -25,6 +25,7 @@ import {
   storedTimeBasedEntryRules,
   timeBasedEntryRulesKey,
 } from '../rules';
+import { nameHedges, waitsFor } from './engines/heldBackBy';
 import {
   clearPrimaryAccountRules,
   endLevelsOfClosedBook,
@@ -103,6 +104,14 @@ it('lets spot levels open nothing beside an exit of everything', () => {
   setLocalStorageData(storedSpotWiseSlTarget, { data: levels });
   endRulesBesideExit(cache);
   expect(getStoredValue(storedSpotWiseSlTarget)).toEqual({ data: [{ qty: '1' }, { qty: '1/2' }] });
+});
+
+it('leaves no rule waiting for a hedge to go', () => {
+  const page = { cache, primary: { id: 1 } as BrokerAccount };
+  nameHedges(page, 'Price action', [{ tradingSymbol: 'NIFTY 11AUG2026 CE 24550' } as PositionsStoryRow]);
+  expect(waitsFor(cache, 'Price action', 'a hedge')).toBe(true);
+  endRulesBesideExit(cache);
+  expect(waitsFor(cache, 'Price action', 'a hedge')).toBe(false);
 });
 
 it('tells the screens that show a rule', async () => {

@@ -15,6 +15,7 @@ import { spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../
 import { clearedSlTarget, readSlTarget, writeSlTarget } from '../orderupdates/page';
 import { clearAtmLevel, readAtmLevel, removeAtmLevels } from './engines/atmLimits/atmLevels';
 import { writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
+import { endWaiting } from './engines/heldBackBy';
 import { letSpotLevelsOnlyClose } from './engines/spotWise';
 import {
   isResetRulesKey,
@@ -156,6 +157,7 @@ const endActingRules = (cache: QueryClient): void => {
   setTimeout(() => cache.setQueryData(isResetRulesKey, false), RESET_FLAG_MS);
   removeFamily(cache, ['Rules']);
   writeAutoDeltaRule(cache, null);
+  endWaiting(cache);
 };
 
 const endPositionLevels = (cache: QueryClient): void => {

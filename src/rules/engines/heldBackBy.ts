@@ -56,6 +56,11 @@ const nameObstacle = ({ cache, primary }: RulePage, rule: string, obstacle: Obst
   line.endSoon();
 };
 
+/** The rules have ended, and none waits any more. */
+export const endWaiting = (cache: QueryClient): void => {
+  for (const line of [...linesOn(cache).values()]) line.end();
+};
+
 export const waitsFor = (cache: QueryClient, rule: string, obstacle: Obstacle): boolean =>
   linesOn(cache).has(keyOf(rule, obstacle));
 
