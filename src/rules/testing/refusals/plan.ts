@@ -14,7 +14,7 @@ export interface Plan extends Drawn {
   own: UserSettings;
 }
 
-const unjudgedFor = ({ name, level, at, isCarried, isFamilyOnly, resting }: Drawn): Unjudged => ({
+const unjudgedFor = ({ name, level, at, isCarried, isFamilyOnly, resting, isPaper }: Drawn): Unjudged => ({
   except: [
     'primary without orders',
     // Elsewhere the accounts are to differ for a while.
@@ -22,6 +22,8 @@ const unjudgedFor = ({ name, level, at, isCarried, isFamilyOnly, resting }: Draw
     // What he has carried overnight he does not see then, and no stop loss closes it.
     ...(isCarried || deeds[name]!.isOvernight ? (['position filter'] as const) : []),
     ...(name === 'sells more' ? (['hedges', 'quantity limit'] as const) : []),
+    // There he sells what he is to hold.
+    ...(isPaper ? (['hedges', 'quantity limit', 'multipliers'] as const) : []),
     // What he does before its exit leaves comes first.
     ...(level === 'stop loss' && at < STOP_ORDER_MS ? (['stops at the broker'] as const) : []),
     ...(resting ? (['time in force'] as const) : []),
