@@ -72,6 +72,7 @@ export { hedgesInTheWay, namesOf } from './placement/decide/hedgesInTheWay';
 export { isTooLarge, limitRefusal, strikeLimitRefusal } from './placement/decide/orderLimits';
 export { isAnyOwedAt, noteReason, quantityOwed, quantityUnsent } from './placement/owed/owedExits';
 export { arePaperOrdersAnswered, isPaperBookShown } from './placement/send/paperOrder';
+export { mayHaveArrived } from './placement/send/retryOrderCall';
 export { isStopped, resumeOrders, stopOrders } from './placement/send/stopFlag';
 export { nameUnderWay } from './placement/tell/nameUnderWay';
 export { notifyThrottled } from './placement/tell/notifyThrottled';

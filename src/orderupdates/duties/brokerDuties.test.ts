@@ -682,6 +682,26 @@ describe('the chase', () => {
     expect(notices()).toEqual([`Main: BUY 150 ${CALL} was not filled and is being cancelled`]);
   });
 
+  it.each([
+    ['says nothing where its cancel is refused: it has filled', { isError: true, statusCode: 400 }, []],
+    [
+      'names an order whose cancel gets no answer',
+      { isError: true },
+      [`Main: BUY 150 ${CALL} was not filled and is being cancelled`],
+    ],
+  ])('%s', async (_, failure, named) => {
+    const once = { ...settings, market_limit_modify_count: 1 };
+    const { stream, order } = streamOf('multitrade', { settings: once });
+    vi.mocked(cancelOrder).mockRejectedValueOnce(failure);
+    for (const price of ['100', '110']) {
+      order({ ...open, price });
+      stream.chaseMarketLimitOrders();
+      await vi.advanceTimersByTimeAsync(1);
+    }
+    expect(cancelOrder).toHaveBeenCalledOnce();
+    expect(notices()).toEqual(named);
+  });
+
   it('leaves an order alone that has ended, whatever its row said before or a late message says', async () => {
     cache.setQueryData(orderBookKey(1), { data: [{ ...rows.Kambala, status: 'OPEN', st_intrn: 'OPEN' }] });
     const { stream, order } = streamOf('Kambala', { settings });

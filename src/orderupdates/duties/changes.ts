@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import type { EndedBy } from '../../execution/page';
+import { type EndedBy, mayHaveArrived } from '../../execution/page';
 import type { ModifyOrderRequest } from '../../gateway';
 import { accountLabel, type BrokerAccount, BrokersAlias, streamAccountLabel } from '../../model';
 import { loadedInstruments } from '../../model/page';
@@ -40,24 +40,28 @@ export const orderText = ({
 }: Pick<ReportedOrder, 'side' | 'quantity' | 'tradingSymbol' | 'shownSymbol'>): string =>
   `${side} ${quantity} ${tradingSymbol || shownSymbol}`;
 
-/** A change that fails is not repeated here: the next look at the order book decides anew. */
-const send = async (account: BrokerAccount, request: Promise<unknown>): Promise<void> => {
-  await request.catch((failure) =>
-    logError('An order could not be changed', { account: streamAccountLabel(account), failure }),
-  );
+/** Answers whether the broker may have carried it out. What fails is not repeated here: the next look at the order book decides anew. */
+const send = async (account: BrokerAccount, request: Promise<unknown>): Promise<boolean> => {
+  try {
+    await request;
+    return true;
+  } catch (failure) {
+    logError('An order could not be changed', { account: streamAccountLabel(account), failure });
+    return mayHaveArrived(failure);
+  }
 };
 
 export const changeOrder = (
   { account, format }: OrderDesk,
   order: ReportedOrder,
   change: Partial<ModifyOrderRequest>,
-): Promise<void> => send(account, modifyOrder(account, { ...format.changeOf(order), ...change }));
+): Promise<boolean> => send(account, modifyOrder(account, { ...format.changeOf(order), ...change }));
 
 export const withdrawOrder = (
   { account }: OrderDesk,
   order: ReportedOrder,
   by: EndedBy = 'program',
-): Promise<void> => send(account, cancelOrder(account, order.changeId, by));
+): Promise<boolean> => send(account, cancelOrder(account, order.changeId, by));
 
 /** What each row was read as, with which instrument lists. */
 const knownOrders = new WeakMap<BrokerRow, { order: ReportedOrder; instruments: unknown }>();

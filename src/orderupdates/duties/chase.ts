@@ -83,9 +83,7 @@ export class MarketLimitChase {
     else cache.setQueryData(chaseCountKey(id), move + 1);
 
     this.#unanswered.set(id, false);
-    if (isGivenUp) reportGivenUp(desk, order);
-    // Nothing follows it, as where the exchange has cancelled it.
-    await (isGivenUp ? withdrawOrder(desk, order, 'unknown') : moveToMarket(desk, order));
+    await (isGivenUp ? giveUp(desk, order) : moveToMarket(desk, order));
     const wasSkipped = this.#unanswered.get(id);
     this.#unanswered.delete(id);
     if (wasSkipped && !isGivenUp) await this.pass(id);
@@ -93,7 +91,9 @@ export class MarketLimitChase {
 }
 
 /** The broker names no reason for such a cancellation, and the order may be the exit of a stop loss that is spent. */
-const reportGivenUp = (desk: OrderDesk, order: ReportedOrder): void => {
+const giveUp = async (desk: OrderDesk, order: ReportedOrder): Promise<void> => {
+  // Nothing follows it, as where the exchange has cancelled it. One that is refused may have filled a moment ago.
+  if (!(await withdrawOrder(desk, order, 'unknown'))) return;
   const options = { ...errorNoticeOf(desk), key: `given-up-${order.id}` };
   const rest = orderText({ ...order, quantity: order.unfilled });
   enqueueSnackbar(`${options.brokerId}: ${rest} was not filled and is being cancelled`, options);

@@ -37,6 +37,9 @@ const isUnclear = (failure: OrderFailure): boolean => {
   return isError === true && !notSent && !isRefused;
 };
 
+/** The same of a call that has just failed, such as a cancellation. */
+export const mayHaveArrived = (raised: unknown): boolean => isUnclear(readFailure(raised));
+
 /** Zerodha judges an order once: the same order is refused again. */
 const isFinalRefusal = ({ statusCode, url }: OrderFailure): boolean =>
   statusCode === 400 && url?.includes('kite') === true;
