@@ -106,21 +106,22 @@ export const watchTerms = (
     if (Math.abs(net) > most) breach(`${name} holds ${net} of ${symbol}, and may hold ${most}`);
   };
 
-  /** Since when the MTM has stood beyond a limit. One that has acted is spent. */
-  let beyondSince: number | undefined;
+  /** Since when the MTM has stood beyond a limit, and what was open then. One that has acted is spent. */
+  let beyond: { since: number; held: string[] } | undefined;
   let isSpent = settings.isPaperMode === 1;
   const judgeMtm = (symbols: string[]) => {
     const { predefined_mtm_sl: least, predefined_mtm_target: most } = settings;
     if (isSpent || !least || !most) return;
     const mtm = trueMtm(client!);
     const isBeyond = mtm < number(least) - MTM_TREMOR || mtm > number(most) + MTM_TREMOR;
-    beyondSince = isBeyond ? (beyondSince ?? now()) : undefined;
-    if (!beyondSince || now() - beyondSince < DUE_MS) return;
+    beyond = isBeyond ? (beyond ?? { since: now(), held: symbols }) : undefined;
+    if (!beyond || now() - beyond.since < DUE_MS) return;
     isSpent = true;
-    const since = beyondSince - DUE_MS;
+    const { held } = beyond;
+    const since = beyond.since - DUE_MS;
     const isClosed = (symbol: string) =>
       primary.orders().some((order) => order.symbol === symbol && !opens(order) && order.placedAt > since);
-    const open = symbols.filter((symbol) => !isClosed(symbol));
+    const open = symbols.filter((symbol) => held.includes(symbol) && !isClosed(symbol));
     if (open.length > 0) breach(`MTM limit held up at ${mtm}: ${open}`);
   };
 
