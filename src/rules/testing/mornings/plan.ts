@@ -31,6 +31,8 @@ const unjudged: Unjudged = {
     ...farLevels,
     sl_quantity: '1 E',
     is_trailing: 0,
+    trail_mtm_start_point: 1,
+    trail_mtm_amount: 1,
   },
 };
 
