@@ -37,6 +37,7 @@ export {
   openSession,
   refusedLoginOf,
 } from './accounts/sessions';
+export { storyOfToday } from './accounts/stories';
 export {
   useAddAllPositions,
   useExitAddSelectedPosition,

@@ -3,6 +3,7 @@
 // which he has set them, and act on no other.
 import { expect, vi } from 'vitest';
 import { now } from '../model';
+import { diary } from './testing/common/diary';
 import { diceFor } from './testing/common/dice';
 import { prepareDays } from './testing/common/page';
 import { pass } from './testing/common/pageLife';
@@ -255,6 +256,19 @@ playMoments({
       act((page) => page.pressCell('Move Away', '1', symbolOf(CE)));
     },
     leaves: [{}, { [NEXT]: -HELD }],
+  },
+  'an exit there closes all that the row shows, and passes for no second one': {
+    isCarried: true,
+    settings: { isNetWise: 0, disable_primary: 1 },
+    holds: [{}, { [CE]: -HELD * LOT }],
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(6000);
+      exitFamily(play);
+      await pass(1000);
+      expect(diary.text()).not.toContain('is being closed already');
+    },
+    leaves: [{}, {}],
   },
   'a family account is named whose broker refuses to close what it alone shows': {
     isCarried: true,

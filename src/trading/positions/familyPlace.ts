@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { multiplierOf, symbolAtPrimary } from '../../execution';
-import { isStopped, quantityOnItsWay } from '../../execution/page';
+import { isStopped, quantityOnItsWay, storyOfToday } from '../../execution/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -56,7 +56,7 @@ export const familyPlaceOf = (
   press: Press,
 ): FamilyPlace => {
   const tradingSymbol = symbolAtPrimary(account, press.tradingSymbol);
-  const ofToday = cache.getQueryData(positionsStoryKey(account.id))?.ofToday;
+  const ofToday = storyOfToday(cache, account.id);
   return {
     terms: account,
     heldByPrimary: heldByPrimary(cache, primary.id, { ...press, tradingSymbol }),
