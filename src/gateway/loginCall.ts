@@ -20,10 +20,15 @@ export class RefusedLogin extends Error {
   }
 }
 
-/** Whether no whole reply came to a login: the broker may have opened a session all the same. */
+/** A server that stands before the broker's own says so, and never of a wrong password. */
+const BROKER_AWAY = [502, 503, 504];
+
+/** Whether no whole reply of the broker came to a login: he may have opened a session all the same. */
 export const isUnanswered = (failure: unknown): boolean => {
   const { isError, statusCode, error } = catchErrors(failure);
-  return failure instanceof HttpFailure || (isError === true && !statusCode && !error);
+  const status = failure instanceof RefusedLogin ? failure.status : statusCode;
+  if (status) return BROKER_AWAY.includes(status);
+  return failure instanceof HttpFailure || (isError === true && !error);
 };
 
 /** For brokers whose login wants headers of its own. Such a call writes no log line. */

@@ -3,6 +3,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { expect, it, onTestFinished } from 'vitest';
 import { demoUsers, type Fault } from '../../sandbox';
 import { openSandbox } from '../../sandbox/testing/openSandbox';
+import { forgetSessions } from '../execution/page';
 import { type BrokerAccount, storedAccessToken } from '../model';
 import { setLocalStorageData } from '../model/page';
 import { askAccountService } from '../shell/account/page';
@@ -34,6 +35,13 @@ it.each<Start>([
     ...{ account: 'Double', service: 'pavona', fault: { kind: 'slow', on: 'upsert-multiple', delay: 7000 } },
     ...{ within: 5, begins: 'with the new session' },
   },
+  // A busy server's gateway has answered in its place.
+  ...['Kotak', 'Greek'].map(
+    (account): Start => ({
+      ...{ account, service: account.toLowerCase(), within: 3, begins: 'with the new session' },
+      fault: { kind: 'refuse', on: /Validate|sessiontoken/, status: 503, times: 1 },
+    }),
+  ),
   {
     ...{
       account: 'multitrade',
@@ -47,6 +55,7 @@ it.each<Start>([
   async ({ account, service, fault, within, begins }) => {
     const sandbox = await openSandbox();
     onTestFinished(() => sandbox.stop());
+    onTestFinished(forgetSessions);
     const { email, password } = demoUsers[1]!;
     const { access_token, brokercredentials = [] } = await askAccountService('userLogin', {
       email,

@@ -1,4 +1,5 @@
 import { type BrokerAccount, deployment, isOn, shortenOrderTag } from '../../model';
+import { isRefusal } from '../brokerReplies';
 import type { GatewayRequests } from '../channels';
 import { maskSecrets } from '../maskSecrets';
 import { callAPI } from '../requestCore';
@@ -80,6 +81,8 @@ export interface HostLookupResult {
   /** Where the account trades. */
   connectionString: string;
   MarketUrl?: string;
+  /** Why the lookup has told nothing. */
+  failure?: unknown;
 }
 
 /**
@@ -102,8 +105,8 @@ export const xtsHostLookup = async (account: AccountToLogIn): Promise<HostLookup
       connectionString: connectionString || InteractiveUrl,
       MarketUrl,
     };
-  } catch {
-    return { uniqueKey: '', connectionString: InteractiveUrl, MarketUrl };
+  } catch (failure) {
+    return { uniqueKey: '', connectionString: InteractiveUrl, MarketUrl, failure };
   }
 };
 
@@ -126,7 +129,7 @@ export const xtsMarketLogin = async (account: AccountToLogIn): Promise<XtsReply 
 /** Opens the session that orders go out with. */
 export const xtsInteractiveLogin = async (
   account: AccountToLogIn,
-  { uniqueKey, connectionString }: HostLookupResult,
+  { uniqueKey, connectionString, failure }: HostLookupResult,
 ): Promise<XtsReply> => {
   const { InteractiveApiKey, InteractiveSecretKey, accessToken, proxyConfig } = account;
   const reply = await callAPI<XtsReply>({
@@ -140,6 +143,9 @@ export const xtsInteractiveLogin = async (
     },
     proxyConfig,
     timeout: LOGIN_TIMEOUT,
+  }).catch((refusal) => {
+    // Where the lookup was too busy, or not reached, its own address has refused the session, and not the broker.
+    throw failure && !isRefusal(failure) ? failure : refusal;
   });
   if (reply.type === 'success') {
     reply.token_Data = {

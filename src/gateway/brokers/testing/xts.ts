@@ -233,6 +233,16 @@ export const xts: WireData = {
         },
       },
     },
+    {
+      name: 'a login whose lookup was too busy, which is no refusal',
+      call: 'fetchInteractiveLogin',
+      account: { ...login, role: 'secondary' },
+      sent: [
+        { ...lookup('https://ajmera.test:3000/hostlookup', 'interactive_1.0.2'), status: 503 },
+        { ...opened, to: 'POST https://ajmera.test:3000/hostlookup/user/session', status: 404 },
+      ],
+      answer: { isError: true, isUnanswered: true },
+    },
     ...[{ status: 500 }, { reply: '<html>' }].map((failure) => ({
       name: `a login without prices after ${JSON.stringify(failure)}`,
       call: 'fetchInteractiveLogin' as const,
