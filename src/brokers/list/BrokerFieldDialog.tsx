@@ -6,7 +6,7 @@ import Switch from '@mui/material/Switch';
 import TextField from '@mui/material/TextField';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useId, useRef, useState } from 'react';
-import { accountLabel, type BrokerAccount } from '../../model';
+import { accountLabel, type BrokerAccount, takesPart } from '../../model';
 import { mtmForLevels, shiftText, useMtmData } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
@@ -145,7 +145,8 @@ interface BrokerFieldDialogProps {
 export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }: BrokerFieldDialogProps) => {
   const [values, setValues] = useState(() => prefill(account, action));
   const [isBusy, run] = useBusy();
-  const mtm = mtmForLevels(useMtmData(account.id).data);
+  // Nobody reads the positions of an account that is off: its MTM does not become known.
+  const mtm = mtmForLevels(useMtmData(account.id).data) ?? (takesPart(account) ? undefined : 0);
 
   const saveBrokerFieldUpdate = () => {
     const change = changeOf(account.id, action, values, mtm);
