@@ -189,6 +189,11 @@ test('misses the price of a single option only 15 seconds after the opening', ()
   expect(pass(3).join()).toMatch(new RegExp(`${option}, (?!stop losses cannot act)`));
 });
 
+test('misses no price of an option that has expired, which stays open on paper', () => {
+  const told = watch(shortWithoutPrice({}), '2026-08-12T12:00:00')(10);
+  expect(told.join()).not.toContain('no price of');
+});
+
 test('tells of troubles that take turns', () => {
   const cache = shortWithoutPrice({});
   const books = cache.getQueryData(positionsStoryKey(1))!;

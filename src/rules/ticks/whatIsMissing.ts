@@ -7,6 +7,7 @@ import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
+  hasExpired,
   type InstrumentId,
   now,
   type PositionsStoryRow,
@@ -63,8 +64,9 @@ export const unreadAccounts = (cache: QueryClient, primary: BrokerAccount): Brok
       !isListMissing(account),
   );
 
+/** On paper an option that has expired stays open: nothing acts on it, and no price of it comes any more. */
 export const heldBy = (cache: QueryClient, { id }: BrokerAccount): PositionsStoryRow[] =>
-  storyOf(cache, id)?.filter(({ netQuantity }) => netQuantity !== 0) ?? [];
+  storyOf(cache, id)?.filter((row) => row.netQuantity !== 0 && !hasExpired(row.tradingSymbol)) ?? [];
 
 const hasPrice = (cache: QueryClient, id: InstrumentId | undefined): boolean =>
   Boolean(id && cache.getQueryData(quoteKey(id)));

@@ -1,18 +1,19 @@
 import type { OrderLeg } from '../../../execution';
 import { hedgesInTheWay } from '../../../execution/page';
 import type { PositionsStoryRow } from '../../../model';
-import { inPaise } from '../../../model';
+import { hasExpired, inPaise } from '../../../model';
 import type { Direction } from '../../../orderupdates';
 import { ROLLING_OPTIONS, type RollingRule } from '../../records';
 import { intervalOf, rollLegs } from '../heldPositions';
 import { brokenBound } from './bandRules';
 
-/** The open positions that a rule rolls, of every expiry. */
+/** The open positions that a rule rolls, of every expiry. On paper an option stays open once it has expired. */
 export const positionsToRoll = (rule: RollingRule, rows: readonly PositionsStoryRow[]) =>
-  rows.filter(({ instrument, derivativeType, netQuantity }) => {
+  rows.filter(({ instrument, derivativeType, netQuantity, tradingSymbol }) => {
     const isOfSide = rule.transType === 'All' || netQuantity > 0 === (rule.transType === 'Buy');
     const isOfType = [derivativeType, 'All'].includes(rule.derivativeType ?? 'All');
-    return instrument === rule.instrumentName && netQuantity !== 0 && isOfSide && isOfType;
+    const isOpen = netQuantity !== 0 && !hasExpired(tradingSymbol);
+    return instrument === rule.instrumentName && isOpen && isOfSide && isOfType;
   });
 
 /** The rule with its band round the broken bound. That of "S 1/2" reaches half as far back as ahead. */

@@ -515,6 +515,12 @@ it.each([
     [held('CE 24000', 65), held('PE 23900', -65), held('PE 24000', 65, '05JAN2027'), held('PE 23000', 0)],
     'exit SELL 65 05JAN2027 PE 24000, BUY 65 05JAN2027 PE 24100',
   ],
+  [
+    'nothing that has expired, which stays open on paper',
+    {},
+    [held('CE 24000', -65), held('CE 24000', -65, '22DEC2026')],
+    'exit BUY 65 CE 24000, SELL 65 CE 24050',
+  ],
 ] as const)('rolls up %s', (_, values, rows, orders) => {
   const rule = ruleOf(values);
   expect(decideRolling(rule, 'UP', rows).orders.map(legText).join(', ')).toBe(orders);
