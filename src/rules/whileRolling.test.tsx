@@ -68,6 +68,21 @@ playMoments({
     },
     leaves: [{ [NEXT]: HELD }, { [NEXT]: HELD }],
   },
+  'the put is named that no rule watches once a stop loss has moved the call of its straddle': {
+    holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
+    happens: async (play) => {
+      play.act((page) => page.addStraddleRule(24_500, 60));
+      setLevel(play, { level: 'stop loss', option: CE, part: 'Away' });
+      await pass(1000);
+      play.moveTo(24_550);
+      await pass(5000);
+      expect(play.names(PRIMARY, 'PE 24500')).toBe(true);
+    },
+    leaves: [
+      { [NEXT]: -HELD, 'PE 24500': -HELD },
+      { [NEXT]: -HELD, 'PE 24500': -HELD },
+    ],
+  },
   'a rule sells no hedge that he has just bought at its next strike': {
     holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
     happens: async ({ act, moveTo }) => {

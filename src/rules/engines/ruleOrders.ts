@@ -39,7 +39,7 @@ interface LastOrders {
 /** By the name that a rule gives itself. */
 const lastOrders = perPage(() => new Map<string, LastOrders>());
 
-export type RuleOrders = ExitOwner & {
+type RuleOrders = ExitOwner & {
   orders: OrderLeg[];
   logContext: LogContext;
   isRoll?: boolean;

@@ -14,7 +14,7 @@ import { placeForLevel } from '../ticks/placeForLevel';
 import type { TickPage } from '../ticks/tickPage';
 import { withoutLeaving } from '../ticks/withoutLeaving';
 import { closingLeg, openingLeg, rollLegs, sizesFor, storyOf, strikeAway } from './heldPositions';
-import { hasOrdersOut, isBeingClosed, placeForRule, type RuleOrders } from './ruleOrders';
+import { hasOrdersOut, isBeingClosed } from './ruleOrders';
 import { useMarketPass } from './useMarketPass';
 
 const moves: Record<string, number> = { away_1: 1, away_2: 2, close_1: -1, close_2: -2 };
@@ -113,10 +113,9 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
     return;
   }
   const orders = spotWiseOrders(entry.qty, row, sizes);
-  const levelPage = { ...page, placeLegs: (roll: RuleOrders) => placeForRule(page, name, roll) };
   const logContext = { reason: `${type}_SpotWise`, item: entry };
   const place = (exitId?: string): Promise<unknown> =>
-    placeForLevel(levelPage, row, orders, { exitId, logContext });
+    placeForLevel(page, name, row, orders, { exitId, logContext });
   if (orders.some(({ isExit }) => isExit)) {
     const acting = actingSpotLevel(cache, { entry });
     void exitByStoredLevel(cache, { name: level, level: { at: 'spot', entry } }, acting, place);

@@ -112,15 +112,15 @@ const exitFunction = (
     executedAt: now(),
     queryData: record,
   };
+  const name = levelName(kind, row);
   const place = (exitId?: string): Promise<unknown> =>
-    placeForLevel(page, row, decision.orders, { exitId, logContext });
+    placeForLevel(page, name, row, decision.orders, { exitId, logContext });
   const level = positionLevel(cache, kind, row, price, decision);
   if (action === 'A') {
     // The next tick must not find the level that has been reached. What adds leaves the whole position.
     rearm(cache, { ...level, quantity: 0 });
     void place();
   } else {
-    const name = levelName(kind, row);
     void exitByStoredLevel(cache, { name, level }, actingPositionLevel(cache, level), place);
     storeTrailed(cache, level);
   }

@@ -1,4 +1,4 @@
-import { type OptionType, type PositionsStoryRow, readSymbol } from '../../../model';
+import { contractOf, type OptionType, type PositionsStoryRow, readSymbol } from '../../../model';
 import type { Direction } from '../../../orderupdates';
 import type { StraddleRule, StrangleRule, StrikeKey } from '../../records';
 import {
@@ -88,6 +88,9 @@ const areBoth = (legs: readonly PositionsStoryRow[]): boolean =>
 export const areLegsOpen = (rule: BandRule, rows: readonly PositionsStoryRow[], selection?: Selection) =>
   areBoth(openLegsOf(rule, rows).filter((row) => !selection || isSelected(row, selection)));
 
-/** A position that was closed in another expiry has nothing to do with the rule. */
-export const hasFlatLeg = (rule: BandRule, rows: readonly PositionsStoryRow[], { expiry }: Selection) =>
-  legsOf(rule, rows).some((row) => row.netQuantity === 0 && row.expiry === expiry);
+/** A position that was closed in another contract has nothing to do with the rule. */
+export const hasFlatLeg = (rule: BandRule, rows: readonly PositionsStoryRow[], selected?: string) =>
+  legsOf(rule, rows).some(
+    ({ netQuantity, tradingSymbol }) =>
+      netQuantity === 0 && contractOf(tradingSymbol) === (rule.contract ?? selected),
+  );

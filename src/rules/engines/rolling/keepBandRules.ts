@@ -4,6 +4,7 @@ import { type InstrumentId, type PositionsStoryRow, primaryBrokerKey } from '../
 import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../../model/page';
 import { isPriceRuleLine, readDescriptions } from '../../descriptions';
 import { useAllRollingRules, useAllStraddleRules, useAllStrangleRules } from '../../ruleEntries';
+import { selectedContractName } from '../contractOfRule';
 import { selectionOf } from '../heldPositions';
 import { hasOrdersOut } from '../ruleOrders';
 import {
@@ -16,22 +17,21 @@ import {
   rollNameOf,
 } from './bandRules';
 import { goOnNamingLegs } from './endedBandRules';
-import { endRulesCutOff, tellIfRolledAway } from './refusedBandRolls';
+import { endRulesCutOff, tellLegClosed } from './refusedBandRolls';
 import { changeBandRules, readBandRules } from './ruleLists';
 
 type Rows = readonly PositionsStoryRow[];
 
 /** Removes the armed straddle and strangle rules of which a leg has been closed. */
 const updateStrikeRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows): void => {
-  const selection = selectionOf(cache);
+  const selected = selectedContractName(cache);
   const primary = cache.getQueryData(primaryBrokerKey);
-  const isOver = (rule: BandRule) => !rule.isApplied && hasFlatLeg(rule, rows, selection);
+  const isOver = (rule: BandRule) => !rule.isApplied && hasFlatLeg(rule, rows, selected);
   for (const kind of bandKinds) {
     const ended = readBandRules(cache, kind, indexId).filter(isOver);
     if (ended.length === 0) continue;
     changeBandRules(cache, kind, indexId, (rules) => rules.filter((rule) => !isOver(rule)));
-    if (primary)
-      for (const rule of ended) tellIfRolledAway({ cache, primary }, { kind, rule, indexId }, rows);
+    if (primary) for (const rule of ended) tellLegClosed({ cache, primary }, { kind, rule, indexId }, rows);
   }
 };
 

@@ -78,8 +78,8 @@ const endRule = (
   tellEnded(cache, primary, waiting, { why: `its roll ${what}`, legs });
 };
 
-/** For a rule that has ended because a leg was closed: says so where that was another rule's doing. */
-export const tellIfRolledAway = (
+/** For a rule that has ended because a leg was closed, while the other may still be open. */
+export const tellLegClosed = (
   page: Pick<TickPage, 'cache' | 'primary'>,
   ended: ListedRule,
   rows: readonly PositionsStoryRow[],
@@ -87,10 +87,13 @@ export const tellIfRolledAway = (
   const { cache, primary } = page;
   const legs = rows.filter(({ tradingSymbol }) => isLegOf(ended.rule, tradingSymbol));
   const isGone = ({ tradingSymbol }: PositionsStoryRow) => isRolledAway(page, tradingSymbol);
-  if (!legs.some((row) => row.netQuantity === 0 && isGone(row))) return;
   const isLeft = (row: PositionsStoryRow) => !isGone(row) && !isLeaving(cache, primary.id, row);
   const open = openLegsOf(ended.rule, rows).filter(isLeft);
-  tellEnded(cache, primary, ended, { why: 'another rule has moved a leg', legs: open, otherwise: 'info' });
+  const isMoved = legs.some((row) => row.netQuantity === 0 && isGone(row));
+  if (!isMoved && open.length === 0) return;
+  const why = isMoved ? 'another rule has moved a leg' : 'a leg was closed';
+  // What he has left himself needs no lasting notice.
+  tellEnded(cache, primary, ended, { why, legs: isMoved ? open : [], otherwise: 'info' });
 };
 
 /**

@@ -158,6 +158,19 @@ it('comes to rest when two straddles have met at one strike, and names what no r
   );
 });
 
+it('says that a straddle rule has ended when one leg is closed, but not when both are', () => {
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
+  book.hold(...straddleAt(24_000), ...straddleAt(24_050));
+  for (const strike of [24_000, 24_050])
+    addRollingRule({ ...straddle, rollingStraddleStrike: `${strike}-NIFTY` }, place());
+  keep(held('CE 24000', 0), held('PE 24000', -65), ...straddleAt(24_050, 0));
+  expect(book.lines()).toEqual([]);
+  expect(vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes('ended'))).toEqual([
+    ['Straddle 24000-NIFTY: a leg was closed, and the rule has ended.', { variant: 'info', brokerId: 'xts' }],
+  ]);
+});
+
 it.each([strangle, forAll])('names no leg of an ended rule that another one still watches', async (other) => {
   vi.mocked(enqueueSnackbar).mockClear();
   book.cache.setQueryData(primaryBrokerKey, book.page.primary);
@@ -475,8 +488,10 @@ it.each([
   expect(await named()).toBe(both);
 });
 
-it('removes a rule with a closed leg for good, but not for one of another expiry', () => {
+it('removes a rule with a closed leg for good, but not for one of another expiry that he looks at', () => {
   addRollingRule(straddle, place());
+  const instrumentExpiry = '2027-01-05T14:30:00';
+  book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, instrumentExpiry }));
   keep(...straddleAt(24_000), held('CE 24000', 0, '05JAN2027'));
   expect(book.lines()).toHaveLength(1);
   keep(held('CE 24000', 0), held('PE 24000', -65));
