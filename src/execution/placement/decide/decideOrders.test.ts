@@ -276,6 +276,16 @@ const copying: Case[] = [
     orders: '2:65',
   },
   {
+    name: 'the copy of a slice of an exit, where the copy before it has closed all',
+    ticket: { isThirdPartyOrder: true, isExit: true },
+    market: {
+      accounts: [primaryAccount({ isDirectCopy: 1 }), family()],
+      positions: { 1: { [CALL]: 0 }, 2: { [CALL]: 0 } },
+    },
+    // The broker is asked whether the account holds any.
+    orders: '2:65',
+  },
+  {
     name: 'a disabled primary',
     market: { settings: { disable_primary: 1 }, accounts: [primaryAccount(), family()] },
     orders: '2:65',

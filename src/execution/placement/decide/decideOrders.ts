@@ -468,7 +468,9 @@ export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderD
       remarks: [{ notice: refused, variant: 'error' }],
     };
   const share = (market.isPaperMode ? decidePaper : decideLive)(ticket, market, sizes);
-  if (!share.slices.some(isOrder)) share.remarks.push(...noteIdleExit(ticket, share.slices, market));
+  // The copy of one slice may close all that those of the others were to close.
+  if (!ticket.isThirdPartyOrder && !share.slices.some(isOrder))
+    share.remarks.push(...noteIdleExit(ticket, share.slices, market));
   return { ...request, ...share };
 };
 
@@ -493,7 +495,6 @@ const noteIdleExit = (
 const isLeftToPrimary = (ticket: OrderTicket, market: OrderSnapshot): boolean =>
   !market.isPaperMode &&
   !ticket.isSingleOrder &&
-  !ticket.isThirdPartyOrder &&
   setting(market.settings, 'disable_primary') &&
   netQuantity(market, market.primary?.id ?? 0, ticket.tradingSymbol) !== 0;
 
