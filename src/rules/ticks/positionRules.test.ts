@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { UserSettings } from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
 import { positionOf } from '../testing/positions';
-import { decideLevel, reachedLevel, trailStopLoss } from './positionRules';
+import { decideLevel, reachedLevel, rearmedRecord, trailStopLoss } from './positionRules';
 
 const CALL = 'NIFTY 29DEC2026 CE 24000';
 const PUT = 'NIFTY 29DEC2026 PE 24000';
@@ -89,6 +89,11 @@ test.each<{
   expect(orders).toEqual(given.orders);
   expect(decision.records).toMatchObject(given.records);
   expect(Object.keys(decision.records)).toEqual(Object.keys(given.records));
+});
+
+test('a stop loss by percent lies a tick from the price of a cheap hedge', () => {
+  const settings: UserSettings = { predefined_sl: 10, sl_type: 'Percentage' };
+  expect(rearmedRecord('sl', positionOf(CALL, 65), 0.1, settings).value).toBe('0.05');
 });
 
 const follow = (net: number, record: SlTargetRecord, prices: number[], settings: UserSettings) =>

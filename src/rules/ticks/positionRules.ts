@@ -1,6 +1,7 @@
 import type { OrderLeg } from '../../execution';
 import {
   atStrike,
+  DEFAULT_TICK_SIZE,
   InstrumentIntervals,
   isValidValue,
   type PositionsStoryRow,
@@ -48,7 +49,8 @@ export const rearmedRecord = (
   const distance = Math.abs(setting(settings, isStopLoss ? 'predefined_sl' : 'predefined_target') ?? 0);
   if (!distance) return blankSlTarget;
   const isPercentage = setting(settings, isStopLoss ? 'sl_type' : 'target_type') === 'Percentage';
-  const points = isPercentage ? (price * distance) / 100 : distance;
+  // Less than a tick would be rounded away: the level would lie on the price of a cheap option, and act at once.
+  const points = isPercentage ? Math.max((price * distance) / 100, DEFAULT_TICK_SIZE) : distance;
   const level = (price + (isSold(row) === isStopLoss ? points : -points)).toFixed(2);
   const value = Number(level) > 0 ? level : null;
   return {
