@@ -231,7 +231,12 @@ it('keeps the keyboard and a half-typed stop loss with their position while rows
 });
 
 it('opens a closed position again', async () => {
+  await leaveRows();
+  const title = await page.waitForSelector('::-p-text(Closed Positions)');
+  const { y } = (await title!.boundingBox())!;
   await click(page, '::-p-text(Closed Positions)');
+  await page.waitForSelector('[aria-label="Closed Positions"] .ag-row');
+  expect((await title!.boundingBox())!.y).toBe(y);
   await clickCell('Closed Positions', 'PE 24200', 'qty');
   for (const [key, letter] of [
     ['+', 'B'],
@@ -245,6 +250,17 @@ it('opens a closed position again', async () => {
     await press('Escape');
     await expect.poll(popover).toBeNull();
   }
+  // Nor does it move while the pointer rests there: the next press might exit a position.
+  const closed = await page.waitForSelector(inRow('Closed Positions', 'PE 24200', '[col-id=qty]'));
+  const place = async () => (await closed!.boundingBox())!.y;
+  const before = await place();
+  await pause(1100);
+  hold('CE 25200', -1);
+  await page.waitForSelector(inRow('Sell Positions', 'CE 25200', '[col-id=expiry]'));
+  expect(await place()).toBe(before);
+  hold('CE 25200', 1);
+
+  earlier = client.orders.length;
   await press('F3', 'F2', 'Enter');
   await expect.poll(orders).toEqual(['SELL 65 24200 PE']);
 });

@@ -16,7 +16,7 @@ const gridInSight = (barBottom: number) => ({
   '& .ag-root': { overflow: 'clip', minWidth: 0 },
   '& .ag-grid-viewport': { overflowY: 'hidden' },
   // New rows come there while the pointer is over those of a panel below, and push none down.
-  '&:has(~ * .ag-row) .ag-grid-viewport': { paddingBottom: `${2 * ROW_HEIGHT}px` },
+  '&:has(~ section .ag-row) .ag-grid-viewport': { paddingBottom: `${2 * ROW_HEIGHT}px` },
   // The heads lie in what scrolls sideways, so they cannot stick to the page: they move down as far as it moves up.
   '@keyframes followPage': { to: { transform: `translateY(${FAR})` } },
   '& .ag-grid-pinned-top-rows': {

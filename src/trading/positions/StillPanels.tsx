@@ -43,7 +43,8 @@ const keepStill = (frame: HTMLElement, pointed: RefObject<Element | undefined>):
   /** From that panel on; while the pointer moves only at the last that has any rows, which pushes none down. */
   const makeRoom = () => {
     const grids = [...frame.querySelectorAll<HTMLElement>('.ag-grid-viewport')];
-    const last = grids.findLast((grid) => grid.querySelector('.ag-row'));
+    // The closed positions, where nothing trades at one press, give way unless the pointer is over them.
+    const last = grids.findLast((grid) => grid.matches('section *, :hover') && grid.querySelector('.ag-row'));
     // While the page still loads, there is nothing to aim at.
     if (!last) return;
     for (const grid of grids.filter((each) => !held.has(each))) {
