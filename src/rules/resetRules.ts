@@ -192,7 +192,7 @@ const clearSavedMtmLimits = async (cache: QueryClient, updateSettings: UpdateSet
     }),
   );
   cache.setQueryData(userSettingsKey, await saving);
-  enqueueSnackbar(`The MTM limits of your settings are cleared, too: ${kept.join(', ')}`, {
+  enqueueSnackbar(`Your MTM limits are cleared, too: ${kept.join(', ')}`, {
     variant: 'info',
   });
 };

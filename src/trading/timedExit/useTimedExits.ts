@@ -129,7 +129,7 @@ export const useTimedExits = () => {
     schedule,
     dropAll: () => {
       closeSnackbar(ENDED_BY_RELOAD);
-      const notice = `The primary account holds nothing: scheduled exits have ended: ${scheduled}`;
+      const notice = `Scheduled exits have ended, as the primary account was flat: ${scheduled}`;
       if (scheduled) enqueueSnackbar(notice, lasting);
       keep({});
     },
