@@ -70,7 +70,7 @@ test.each([
 );
 
 test.each([
-  ['its own trade', ID, '40.00'],
+  ['its own trade', ID, '41.00'],
   ['the last price if that stays', 1, '80.00'],
 ])('where an option hardly trades, the levels of a new position measure from %s', async (_, moved, value) => {
   const setClock = (time: string) =>
@@ -83,7 +83,8 @@ test.each([
   expect(recordOf('target')).toBeUndefined();
   for (const [second, price] of [60, 61, 62, 63].entries()) {
     setClock(`10:00:0${second}`);
-    await act(async () => take([[moved, price]]));
+    // Others trade all the time.
+    await act(async () => take([[second > 0 ? moved : 1, price]]));
   }
   expect(recordOf('target')?.value).toBe(value);
 });

@@ -4,7 +4,7 @@ import { remainingSubscriptionsEntry, subscriptionNoticeEntry } from '../../gate
 import { callAPI } from '../../gateway/requestCore';
 import { applyDeploymentSettings, type DeploymentSettings } from '../../model/deployment';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
-import { askBroker, connectPageGateway } from './page';
+import { askBroker, connectPageGateway, noteNewSession } from './page';
 
 const fetched = vi.fn<typeof fetch>();
 
@@ -62,4 +62,18 @@ test('a broker is asked through the main process where there is one', async () =
   expect(await askBroker('fetchXtsOrderBook', call)).toEqual({ data: 'from the main process' });
   expect(invoke).toHaveBeenCalledWith('fetchXtsOrderBook', call);
   expect(fetched).toHaveBeenCalledOnce();
+});
+
+test('a broker is asked with the session that was opened last, whichever one the caller still holds', async () => {
+  const invoke = vi.fn().mockResolvedValue({});
+  vi.stubGlobal('ipcBridge', { invoke });
+  const broker = {
+    id: 2,
+    brokerServer: 'XTS-Other',
+    brokerName: 'xts',
+    token: { interactive_token: 'ended' },
+  } as const;
+  noteNewSession(broker, { interactive_token: 'new' });
+  await askBroker('fetchXtsOrderBook', { reqPayload: {}, broker });
+  expect(invoke.mock.lastCall?.[1].broker.token).toEqual({ interactive_token: 'new' });
 });

@@ -19,7 +19,7 @@ import { findStrikeByPremium } from '../findStrikeByPremium';
 import { runAtmPass } from './atmEntry';
 import { hasReachedEntry } from './entryLegs';
 import type { EntryPage } from './entryPage';
-import { runMultilegPass } from './multilegEntry';
+import { placeMultilegNow, runMultilegPass } from './multilegEntry';
 import { deleteTimeEntryRule, dropAppliedTimeRules, runTimePass } from './timeEntry';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
@@ -318,4 +318,26 @@ describe('a time rule', () => {
     expect(batches()).toEqual([]);
     expect(notices()).toEqual([expect.stringContaining('Entry at 01:00:00 PM')]);
   });
+});
+
+test('neither a timed nor a multi-leg entry is made where the strike limit refuses its put', async () => {
+  const { cache } = page.contract;
+  cache.setQueryData(userSettingsKey, { max_strike: 0 });
+  cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_450 } });
+  const timed = { strikeType: '1', ceStrike: 'ATM', peStrike: 'ATM', qty: '65', time: '01:00:00 PM' };
+  timeBasedEntryRules.add(cache, { id: '1', orderSide: 'SELL', ...timed } as TimeBasedEntryRule);
+  const ladder = {
+    straddleStrike: 'ATM',
+    strikeNumber: '1',
+    quantity: 65,
+    atmEntryPrice: 200,
+    atmAmount: 220,
+  };
+  const rule = { id: '1', orderSide: 'SELL', ...ladder } as MultilegRule;
+  multilegRules.add(cache, rule);
+  await runTimePass(page);
+  runMultilegPass(page);
+  await placeMultilegNow(page, rule);
+  expect(batches()).toEqual([]);
+  expect(notices()).toHaveLength(3);
 });

@@ -14,7 +14,16 @@ export interface Plan extends Drawn {
   own: UserSettings;
 }
 
-const unjudgedFor = ({ name, level, at, isCarried, isFamilyOnly, resting, isPaper }: Drawn): Unjudged => ({
+const unjudgedFor = ({
+  name,
+  level,
+  at,
+  troubles,
+  isCarried,
+  isFamilyOnly,
+  resting,
+  isPaper,
+}: Drawn): Unjudged => ({
   except: [
     'primary without orders',
     // Elsewhere the accounts are to differ for a while.
@@ -27,6 +36,8 @@ const unjudgedFor = ({ name, level, at, isCarried, isFamilyOnly, resting, isPape
     // What he does before its exit leaves comes first.
     ...(level === 'stop loss' && at < STOP_ORDER_MS ? (['stops at the broker'] as const) : []),
     ...(resting ? (['time in force'] as const) : []),
+    // He hears of it once the last retry has failed, and each takes some four seconds there.
+    ...(troubles.some((trouble) => trouble?.way === 'rejects late') ? (['retries'] as const) : []),
   ],
   // Only what is drawn for the scene is passed.
   at: { max_strike: -5, ...farLevels },
