@@ -43,7 +43,7 @@ playMoments({
       { 'CE 24700': 4, [CE]: -HELD - 2 },
     ],
   },
-  'nor does it on paper': {
+  'on paper, too, what a limit cuts of a sale gets no hedge': {
     accounts: [{ brokerName: 'xts' }],
     settings: { is_hedge: 1, hedge_interval: 4, sell_multiplier: 2, max_nifty_qty: 6 * LOT },
     isPaper: true,
@@ -465,7 +465,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
-  'so does one that fills while the order line is lost, also where the price then stays beyond it': {
+  'a stop loss that fills at the broker while the order line is lost closes at the family too': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 0.5);
@@ -480,7 +480,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
-  'it does so though the trade book cannot be read': {
+  'a stop loss that fills at the broker closes at the family too though the trade book cannot be read': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -494,7 +494,7 @@ playMoments({
       end();
     },
   },
-  'it leaves alone what has been opened anew since the family was closed': {
+  'the late copy of a stop loss leaves alone what has been opened anew since the family was closed': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -509,7 +509,7 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
-  'it closes what the family still holds where the primary has opened anew': {
+  'the late copy of a stop loss closes what the family holds though the primary has opened anew': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -521,7 +521,7 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
-  'of one that has filled in part before, the rest is copied whole': {
+  'of a stop loss at the broker that has filled in part before, the rest is copied whole': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 0.5);

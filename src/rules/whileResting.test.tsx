@@ -122,7 +122,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'it is named where the exchange may have cancelled it, until he guards the position anew': {
+  'a position is named whose exit the exchange may have cancelled, until he guards it anew': {
     settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play, HELD);
@@ -136,7 +136,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'also where its stop loss stands at the broker again': {
+  'a position whose exit has been cancelled is named though its stop loss stands at the broker again': {
     settings: { ...AT_LIMIT, sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -147,7 +147,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'or until he exits as much of it anew': {
+  'a position whose exit has been cancelled is named until he exits as much of it anew': {
     settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play);
@@ -162,7 +162,7 @@ playMoments({
     },
     leaves: [{ [CE]: -1 }, { [CE]: -1 }],
   },
-  'so it is where the program gives up an order that it has moved often enough': {
+  'a position is named whose exit the program has moved often enough and gives up': {
     settings: { open_order_type: 'Market Limit', market_limit_modify_count: 1 },
     happens: async (play) => {
       play.rest(PRIMARY);
@@ -172,7 +172,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
-  'nor does he lose it who does so at once': {
+  'who cancels his own exit at once keeps the position as well': {
     settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play);
@@ -181,7 +181,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'but what the broker cancels at once is sent again, though the primary’s rests': {
+  'an exit that the broker of the family cancels at once is sent again, though the primary’s rests': {
     settings: AT_LIMIT,
     happens: async (play) => {
       const end = play.refuse(FAMILY, [CE], 'cancels');
@@ -256,7 +256,7 @@ playMoments({
       expect(play.asked[PRIMARY]!.at(-1)! - pressedAt).toBeLessThan(100);
     },
   },
-  'one that fills in parts stays as it is, but closes no more than he has left to it at his broker': {
+  'an exit that fills in parts stays as it is, but closes no more than he has left to it at his broker': {
     settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play, HELD);
@@ -270,7 +270,7 @@ playMoments({
       await pass(4000);
     },
   },
-  'it is withdrawn where he has closed as much and more, and what he keeps is named': {
+  'an exit that rests is withdrawn where he has closed as much and more, and what he keeps is named': {
     settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play);
@@ -283,7 +283,7 @@ playMoments({
     },
     leaves: [{ [CE]: -1 }, {}],
   },
-  'what it turns round is named where the price is back before it can be withdrawn': {
+  'what an exit turns round is named where the price is back before it can be withdrawn': {
     settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play, HELD);
@@ -306,7 +306,7 @@ playMoments({
       play.act((page) => page.exit(symbolOf(CE), (HELD - 1) * LOT));
     },
   },
-  'that guards what he holds where the broker refuses the exit': {
+  'his own stop order guards what he holds where the broker refuses the exit': {
     happens: async (play) => {
       placeStop(play, 1.02);
       await pass(4000);
@@ -317,7 +317,7 @@ playMoments({
       await pass(4000);
     },
   },
-  'after an exit the family does not follow it, and what it opens is named, though his target waits on': {
+  'after an exit the family does not follow his own stop order, and what that opens is named': {
     settings: { autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
       placeStop(play, 1.02);
@@ -334,7 +334,7 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
-  'nor after an exit at Kotak, where the order book alone tells of his stop order': {
+  'after an exit at Kotak, where the order book alone tells of it, his stop order is not followed': {
     accounts: [{ brokerName: 'Kotak' }, { brokerName: 'Zerodha', multiplier: 1 }],
     happens: async (play) => {
       placeStop(play, 1.02);
@@ -346,7 +346,7 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
-  'after an exit the family does not follow his own target either': {
+  'after an exit the family does not follow his own target': {
     happens: async (play) => {
       placeTarget(play);
       await pass(4000);
@@ -357,7 +357,7 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
-  'nor where both fill in the same moment': {
+  'the family does not follow his own target where an exit fills in the same moment': {
     settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play, HELD);
@@ -370,7 +370,7 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
-  'nor what it has filled of that before he takes it back, by a reconcile': {
+  'no reconcile has the family follow the filled part of his own target after an exit': {
     settings: { autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
       const target = placeTarget(play);
@@ -392,7 +392,7 @@ playMoments({
       await pass(5000);
     },
   },
-  'also where that of the family fills lot by lot': {
+  'the copy of his own target closes nothing once more where that of the family fills lot by lot': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
     happens: async (play) => {
       for (const account of [PRIMARY, FAMILY]) placeTarget(play, account);
@@ -402,7 +402,7 @@ playMoments({
       await pass(5000);
     },
   },
-  'nor does the target of the program, where the price passes both at once': {
+  'the target of the program closes nothing once more where the price passes his own at once': {
     happens: async (play) => {
       placeTarget(play);
       setLevel(play, { level: 'target', option: CE, part: 1 });
@@ -446,7 +446,7 @@ playMoments({
     },
     leaves: [{ [CE]: 2 }, {}],
   },
-  'nor what it opens once it has closed a part itself, long before he exits the rest': {
+  'what his target opens is not followed where it has closed a part itself long before he exits the rest': {
     happens: async (play) => {
       placeTarget(play);
       await pass(4000);
@@ -459,7 +459,7 @@ playMoments({
     },
     leaves: [{ [CE]: 3 }, {}],
   },
-  'also where the page was loaded anew in between': {
+  'what his target opens is not followed where the page was loaded anew before he exits the rest': {
     happens: async (play) => {
       placeTarget(play);
       await pass(4000);
@@ -473,7 +473,7 @@ playMoments({
     },
     leaves: [{ [CE]: 3 }, {}],
   },
-  'nor that of his stop order, at a broker who does not tell that it was one': {
+  'what his stop order opens is not followed at a broker who does not tell that it was one': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     happens: async (play) => {
       placeStop(play, 1.1);
@@ -485,7 +485,7 @@ playMoments({
     },
     leaves: [{ [CE]: 2 }, {}],
   },
-  'one that is to turn the position round is followed, though it fills lot by lot': {
+  'a stop order that is to turn the position round is followed, though it fills lot by lot': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     happens: async (play) => {
       placeStop(play, 1.1, 2 * HELD);
@@ -498,7 +498,7 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, { [CE]: HELD }],
   },
-  'an exit does not wait for long for one that the price has passed': {
+  'an exit does not wait for long for a stop order that the price has passed': {
     happens: async (play) => {
       placeStop(play, 1.02);
       await pass(4000);
@@ -510,7 +510,7 @@ playMoments({
       expect(play.holdings()).toEqual([{}, {}]);
     },
   },
-  'where the price comes back after its fill, the program closes what that exit has kept from it': {
+  'the program closes what an exit that rests has kept from a stop loss, though the price is back': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -523,7 +523,7 @@ playMoments({
       expect(play.holdings()).toEqual([{}, {}]);
     },
   },
-  'the program carries out such a stop loss at once': {
+  'the program carries out at once a stop loss that gives way at the broker to an exit that rests': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -535,7 +535,7 @@ playMoments({
       expect(play.holdings()).toEqual([{}, {}]);
     },
   },
-  'also where the exit that rests is that of another level': {
+  'the program carries out a stop loss at once also where the exit of another level rests': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -548,7 +548,7 @@ playMoments({
       expect(play.holdings()).toEqual([{}, {}]);
     },
   },
-  'it stands there for what he takes off the exit in the order books': {
+  'a stop loss stands at the broker for what he takes off an exit that rests': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -563,7 +563,7 @@ playMoments({
     },
     leaves: [{ [CE]: 1 - HELD }, { [CE]: 1 - HELD }],
   },
-  'it stands at the broker again once he has taken back the exit': {
+  'a stop loss stands at the broker again once he has taken back an exit that rested': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -574,7 +574,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'beside his own limit order it stays there until that has filled': {
+  'a stop loss stays at the broker beside his own limit order until that has filled': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
@@ -627,7 +627,7 @@ playMoments({
     },
     leaves: [{ [CE]: -1 }, { [CE]: -1 }],
   },
-  'where it was to move to another strike, he hears that nothing has been opened there': {
+  'where a stop loss was to move a position unheard, he is told that nothing has been opened': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 'Away' });
@@ -684,7 +684,7 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
-  'a stop loss that fills lot by lot does not close what he takes back': {
+  'a stop loss that fills lot by lot does not close what he takes back of an exit by hand': {
     holds: [{ [CE]: -2 * HELD * LOT }],
     settings: AT_LIMIT,
     happens: async (play) => {
@@ -702,7 +702,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'he can take it back where the family trades alone': {
+  'he can take back an exit by hand that rests where the family trades alone': {
     settings: { disable_primary: 1, open_order_type: 'Market Protection', limit_price: 1 },
     happens: async (play) => {
       play.beforeNextOrder(FAMILY, () => play.moveTo(24_515));
@@ -714,7 +714,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'he can take it back though the answers are late': {
+  'he can take back an exit by hand that rests though the answers are late': {
     settings: AT_LIMIT,
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
@@ -734,7 +734,7 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
-  'he can take it back at the family first, which has refused the stop loss': {
+  'he can take back an exit by hand at the family first, which has refused the stop loss': {
     settings: AT_LIMIT,
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
@@ -754,7 +754,7 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
-  'he can take it back though a stop order has closed its own part since': {
+  'he can take back an exit by hand though a stop order has closed its own part since': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await restBesideStop(play);
@@ -763,7 +763,7 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
-  'at the primary first as well': {
+  'he can take back an exit by hand at the primary first though a stop order has closed its own part': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await restBesideStop(play);
@@ -775,7 +775,7 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
-  'and at the family that refuses its copy of the stop order': {
+  'he can take back an exit by hand at the family that refuses its copy of the stop order': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await restBesideStop(play);
@@ -789,7 +789,7 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
-  'but where he takes it back at the family alone, that follows the primary’s': {
+  'where he takes back an exit by hand at the family alone, that follows the primary’s': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await restBesideStop(play);
@@ -799,7 +799,7 @@ playMoments({
       play.moveTo(24_400);
     },
   },
-  'where the price leaps past the stop order and his exit, the stop loss closes its part beside that': {
+  'where the price leaps past a stop order and his exit, the stop loss closes its part beside that': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
       await restBesideStop(play);

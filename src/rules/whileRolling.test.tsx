@@ -112,7 +112,7 @@ playMoments({
     happens: (play) => rejectBuyOfRoll(play, CE, 10_000),
     leaves: [{ [CE]: -HELD }, { [NEXT]: -HELD }],
   },
-  'so it does with its hedge': {
+  'an account whose broker rejects the buy of a new hedge keeps the old one': {
     settings: { retryOrder: 0 },
     holds: [{ [CE]: -HELD * LOT, 'CE 24800': HELD * LOT }],
     happens: (play) => rejectBuyOfRoll(play, 'CE 24800', 10_000),
@@ -133,7 +133,7 @@ playMoments({
     },
     leaves: [{ [CE]: 1 - HELD, [NEXT]: -1 }, { [NEXT]: -HELD }],
   },
-  'but nothing where the family copies the primary’s orders, and gets no part of one': {
+  'where a part of the buy is cancelled, nothing is sold if the family copies the primary’s orders': {
     accounts: [
       { brokerName: 'xts', isDirectCopy: 1 },
       { brokerName: 'Zerodha', multiplier: 1 },
@@ -157,7 +157,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }],
   },
-  'so is a part that he was to buy back, until he has closed as much': {
+  'a part that a roll was to buy back is named where it is rejected late, until he has closed as much': {
     settings: { retryOrder: 0 },
     happens: async (play) => {
       play.refuse(PRIMARY, [CE], 'rejects late');
@@ -190,7 +190,7 @@ playMoments({
       end();
     },
   },
-  'nor does one whose turn comes after the primary has been refused the buy': {
+  'a family account whose turn comes after the primary has been refused the buy does not sell': {
     happens: async (play) => {
       refuse(play, 'BUY');
       const end = play.fail(FAMILY, { kind: 'late', on: 'POST', delay: 2000 });
@@ -224,7 +224,7 @@ playMoments({
       },
       leaves: [{ [NEXT]: -HELD }, { [NEXT]: -HELD }],
     },
-  'it is named where the exit fills while no page is there to follow it up': {
+  'what a price action sells is named as not sent where its exit fills while no page is there': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
     happens: async (play) => {
       const [endPrimary, endFamily] = await restPriceAction(play);

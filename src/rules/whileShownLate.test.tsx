@@ -141,7 +141,7 @@ playMoments({
       },
       leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
     },
-  'so it does where no event tells of fills, and a part of that was carried in': {
+  'what a closed position has brought counts in the MTM all day also where no event tells of fills': {
     ...listsOnlyHeld,
     isCarried: true,
     accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],
@@ -155,7 +155,7 @@ playMoments({
     },
     leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
   },
-  'nor does it leave the MTM while such a broker does not list yet what he has sold since': {
+  'what a closed position has brought stays in the MTM until the broker lists what he has sold since': {
     accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
     happens: async (play) => {
       for (const client of play.clients)
@@ -192,7 +192,7 @@ playMoments({
       },
       leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
     },
-  'nor where the primary has refused its exit first': {
+  'a copy that comes late closes nothing once more where the primary has refused its exit first': {
     accounts: [
       { brokerName: 'xts', isDirectCopy: 1 },
       { brokerName: 'Zerodha', multiplier: 1 },
@@ -213,7 +213,7 @@ playMoments({
     happens: async (play) => (await oweOverNight(play))(),
     leaves: [{ [CE]: -1 }, { [CE]: -1 }],
   },
-  'nor is it less for the next page': {
+  'what the primary owes over night is no less for the next page': {
     happens: async (play) => {
       const openMarket = await oweOverNight(play);
       await play.reload();
@@ -242,7 +242,7 @@ playMoments({
       await pass(40_000);
     },
   },
-  'nor by a safe exit': {
+  'a safe exit does not close once more what he has closed where the positions lack it for long': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
     lags: [0, 40_000],
     happens: async (play) => {
@@ -253,19 +253,19 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
-  'which closes as well what he has sold since, and ends when the positions show it': {
+  'a safe exit closes as well what he has sold since, though the positions lack it for long': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
     lags: [0, 40_000],
     happens: (play) => sellAnew(play, HELD),
     leaves: [{ [CE]: -2 * HELD }, {}],
   },
-  'though he has closed and sold only a part': {
+  'a safe exit closes what he has sold since though he has closed and sold only a part': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
     lags: [0, 40_000],
     happens: (play) => sellAnew(play, HELD / 2),
     leaves: [{ [CE]: -1.5 * HELD }, {}],
   },
-  'or an option that is not listed yet': {
+  'a safe exit closes an option that is not listed yet': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
     lags: [0, 40_000],
     happens: async (play) => {
@@ -277,7 +277,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD, [NEXT]: -HELD }, {}],
   },
-  'what he has sold can be closed for as long': {
+  'what he has sold can be closed though the positions lack it for long': {
     accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],
     lags: [40_000, 40_000],
     happens: async (play) => {
@@ -303,7 +303,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'nor does what he has held since the morning take up that room once it is being closed': {
+  'what he has held since the morning takes up no room of all that he may hold once it is being closed': {
     settings: { max_nifty_qty: HELD * LOT },
     happens: async (play) => {
       play.tellLate(FAMILY, 3000);
@@ -326,7 +326,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
   },
-  'nor does one whose time the machine has slept through': {
+  'a scheduled exit whose time the machine has slept through does not go out the next morning': {
     happens: async (play) => {
       play.act(() => scheduleExit(50, 1800));
       play.sleepUntil('2026-08-11T09:20');
@@ -345,7 +345,7 @@ playMoments({
       { [NEXT]: -1, 'PE 24550': -1 },
     ],
   },
-  'so does a range check, and none of its orders is refused before': {
+  'a range check waits for the opening, and none of its orders is refused before': {
     holds: [{ 'CE 24600': -LOT }],
     happens: async (play) => {
       const hasRead = play.listen();
@@ -381,7 +381,7 @@ playMoments({
     },
     leaves: [{}],
   },
-  'nor is an exit sent once more because the positions lack what it has closed': {
+  'on a page that was open over night no exit is sent once more because the positions lack its fill': {
     accounts: [{ brokerName: 'xts' }],
     lags: [30_000],
     happens: async (play) => {
@@ -428,19 +428,19 @@ playMoments({
     },
     leaves: [{}, {}, {}, {}],
   },
-  'nor does it close there once more what a stop loss has closed that the primary has refused': {
+  'an exit that comes before the positions closes nothing once more of a refused stop loss': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     holds: [{ [CE]: -2 * HELD * LOT }],
     happens: (play) => exitUnseen(play, 500),
     leaves: [{ [CE]: -3 }, { [CE]: -3 }],
   },
-  'nor where they come when it has waited long enough': {
+  'an exit closes nothing once more where the positions come when it has waited long enough': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     holds: [{ [CE]: -2 * HELD * LOT }],
     happens: (play) => exitUnseen(play, 5000),
     leaves: [{ [CE]: -3 }, { [CE]: -3 }],
   },
-  'but where the family has refused that as well, its exit does not wait for them': {
+  'where the family has refused the stop loss as well, its next exit does not wait for the positions': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     holds: [{ [CE]: -2 * HELD * LOT }],
     happens: async (play) => {
@@ -454,7 +454,7 @@ playMoments({
     },
     leaves: [{ [CE]: -3 }, { [CE]: -3 }],
   },
-  'where they lack then what the last page has closed, the next exit neither waits for that nor closes more':
+  'where the positions lack what the last page has closed, the next exit neither waits for that nor closes more':
     {
       accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
       holds: [{ [CE]: -2 * HELD * LOT }],
@@ -473,7 +473,7 @@ playMoments({
       },
       leaves: [{ [CE]: -1 }, { [CE]: -1 }],
     },
-  'nor does an exit before the last page pass for the payment of one that is refused then': {
+  'an exit of the last page does not pass for the payment of one that is refused on this one': {
     accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
     lags: [0, 22_000],
     happens: async (play) => {
@@ -503,7 +503,7 @@ playMoments({
     holds: [{ [CE]: -2 * LOT }, { [CE]: -LOT }],
     happens: (play) => buyTwice(play, 'key'),
   },
-  'nor does who buys back in the option chain lot by lot, at one and a half of that': {
+  'who buys back in the option chain lot by lot leaves nothing at one and a half of that': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1.5 }],
     holds: [{ [CE]: -2 * LOT }, { [CE]: -3 * LOT }],
     happens: (play) => buyTwice(play, 'chain'),

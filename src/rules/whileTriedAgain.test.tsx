@@ -50,7 +50,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
-  'nor does it leave the family more, where its last try has just been rejected': {
+  'a level that he moves leaves the family no more where its last try has just been rejected': {
     happens: async (play) => {
       const ends = [PRIMARY, FAMILY].map((account) => play.refuse(account, [CE], 'rejects late'));
       setLevel(play, { level: 'stop loss', option: CE, part: 0.25 });
@@ -66,7 +66,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
-  'it takes no more from a family account that he has put right himself': {
+  'a stop loss at the broker takes no more from a family account that he has put right himself': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 0.5);
@@ -137,7 +137,7 @@ playMoments({
     },
     leaves: [{}],
   },
-  'nor does an exit of everything: what is refused then is not sold again': {
+  'on paper an exit of everything closes no more than he holds because sales are refused late': {
     isPaper: true,
     accounts: [{ brokerName: 'xts' }],
     happens: async (play) => {
@@ -232,7 +232,7 @@ playMoments({
         await pass(10_000);
       },
     },
-  'an automatic reconcile does not open it again after a reload either': {
+  'an automatic reconcile does not open again after a reload what was closed at the family alone': {
     settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 1 });
@@ -244,7 +244,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
-  'nor the next morning, where the page was left open': {
+  'a page that is left open over night does not open again what was closed at the family alone': {
     settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
       await exitAtFamilyAlone(play);
@@ -253,7 +253,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
   },
-  'nor where it was closed over night': {
+  'the page of the next morning does not open again what was closed at the family alone': {
     settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
       await exitAtFamilyAlone(play);
@@ -262,7 +262,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
   },
-  'nor what an exit by hand has closed there, which the primary has refused': {
+  'an automatic reconcile does not open again what an exit has closed that the primary has refused': {
     settings: { autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
       const end = play.refuse(PRIMARY, [CE]);
@@ -284,7 +284,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
-  'nor what a stop loss has closed where the family trades alone': {
+  'no notice advises to open again what a stop loss has closed where the family trades alone': {
     settings: { disable_primary: 1 },
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 1 });
@@ -295,7 +295,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
-  "nothing watches the primary's own position then, and that is told until it is closed": {
+  'where the family trades alone, he is told that the position of the primary has no stop loss any more': {
     settings: { disable_primary: 1 },
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 1 });

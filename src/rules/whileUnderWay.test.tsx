@@ -29,7 +29,7 @@ playMoments({
     happens: (play) => rejectLate(play, (page) => page.exit(symbolOf(CE), 3 * LOT)),
     leaves: [{ [CE]: -1 }],
   },
-  'so is what he moves to another strike': {
+  'what he moves beside a refused stop loss is sent again whole where it is rejected late': {
     accounts: [{ brokerName: 'xts' }],
     happens: (play) => rejectLate(play, (page) => page.move(symbolOf(CE), 'Away', 3 * LOT)),
     leaves: [{ [CE]: -1, [NEXT]: -3 }],
@@ -59,7 +59,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'so they do for the next page, and the rest does not wait for the positions': {
+  'the next page counts what has filled of an exit that is cut short, though the positions lack it': {
     accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
     lags: [40_000, 0],
     happens: async (play) => {
@@ -88,7 +88,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD - 2 }, { [CE]: -HELD - 2 }],
   },
-  'it does where the broker has cancelled it meanwhile': {
+  'the next page says that a sale has not filled which the broker has cancelled meanwhile': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
     happens: async (play) => {
       play.rest(FAMILY);
@@ -202,7 +202,7 @@ playMoments({
       end();
     },
   },
-  'so it does where they were carried in, and the broker lists none for longer': {
+  'a family account pays what it owes of a carried position, though its broker lists none for long': {
     isCarried: true,
     happens: async (play) => {
       const end = await refuseLevel(play, FAMILY);
@@ -256,7 +256,7 @@ scene(
   },
 );
 
-scene('he can take it back at once, whatever his broker says of that', familyAlone, async (play) => {
+scene('he can take back his own exit at once where the family trades alone', familyAlone, async (play) => {
   const client = play.clients[FAMILY]!;
   const { cancel } = client;
   client.cancel = (id) => cancel.call(client, id, 'Cancelled by user');
@@ -267,7 +267,7 @@ scene('he can take it back at once, whatever his broker says of that', familyAlo
   expect(play.holdings()[FAMILY]).toEqual({ [CE]: -HELD * LOT });
 });
 
-scene('he can take back what was refused at first', familyAlone, async (play) => {
+scene('he can take back his own exit that was refused at first', familyAlone, async (play) => {
   const end = play.refuse(FAMILY, [CE]);
   exitTwo(play);
   await pass(1000);

@@ -74,7 +74,7 @@ playMoments({
     },
     leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
   },
-  'it outlives a reload while the list shows the option as closed': {
+  'the stop loss of what he has sold anew outlives a reload while the list shows that as closed': {
     happens: async (play) => {
       for (const client of play.clients) changeReadings(client, (rowsBefore) => rowsBefore(8000));
       await guardAnew(play);
@@ -83,7 +83,7 @@ playMoments({
       passLevel(play, 'stop loss');
     },
   },
-  'it outlives positions that are more than a minute late': {
+  'the stop loss of what he has sold anew outlives positions that are more than a minute late': {
     lags: [62_000, 0],
     happens: async (play) => {
       await guardAnew(play);
@@ -187,7 +187,7 @@ playMoments({
       play.act((page) => page.exitAll());
     },
   },
-  'the family follows what he sells anew at his broker once he has closed it there': {
+  'with "Day Wise" the family follows what he sells anew at his broker once he has closed it there': {
     isCarried: true,
     settings: { isNetWise: 0 },
     happens: async (play) => {
@@ -198,7 +198,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'nor does it close more than he does where he keeps a part of what is hidden': {
+  'with "Day Wise" the family closes no more than he does where he keeps a part of what is hidden': {
     isCarried: true,
     settings: { isNetWise: 0 },
     happens: async (play) => {
@@ -209,7 +209,7 @@ playMoments({
     },
     leaves: [{ [CE]: 2 - HELD }, { [CE]: 2 - HELD }],
   },
-  'an exit of everything leaves alone what is hidden, also where another broker shows it': {
+  'with "Day Wise" an exit of everything leaves alone what is hidden, also where another broker shows it': {
     isCarried: true,
     settings: { isNetWise: 0 },
     happens: async (play) => {
@@ -220,7 +220,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'but he closes all that the row of a family account shows': {
+  'with "Day Wise" he closes all that the row of a family account shows': {
     isCarried: true,
     settings: { isNetWise: 0 },
     happens: async (play) => {
@@ -231,7 +231,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
-  'nothing is named there that the primary holds as well': {
+  'with "Day Wise" nothing is named at a family account that the primary holds as well': {
     isCarried: true,
     settings: { isNetWise: 0 },
     happens: async (play) => {
@@ -241,7 +241,7 @@ playMoments({
     },
     leaves: [{ [CE]: 2 - HELD }, { [CE]: 2 - HELD }],
   },
-  'where the primary’s broker has no such filter, its exit closes what others have carried as well': {
+  'where the primary’s broker has no "Day Wise", its exit closes what others have carried as well': {
     accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
     isCarried: true,
     settings: { isNetWise: 0 },
@@ -257,7 +257,7 @@ playMoments({
     },
     leaves: [{}, { [NEXT]: -HELD }],
   },
-  'an exit there closes all that the row shows, and passes for no second one': {
+  'beside a primary that takes no orders an exit on a family account’s row closes all that this shows': {
     isCarried: true,
     settings: { isNetWise: 0, disable_primary: 1 },
     holds: [{}, { [CE]: -HELD * LOT }],
@@ -281,7 +281,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'an exit of that which waits at its broker outlives a reload': {
+  'an exit of what a family account alone shows outlives a reload while it waits at its broker': {
     isCarried: true,
     settings: { isNetWise: 0, open_order_type: 'Market Protection', limit_price: 1 },
     happens: async (play) => {
@@ -295,7 +295,7 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
-  'his own stop order for that passes for none that would open a position': {
+  'his own stop order for what "Day Wise" hides passes for none that would open a position': {
     isCarried: true,
     settings: { isNetWise: 0 },
     happens: async (play) => {

@@ -325,7 +325,7 @@ it('does not take a trade of somebody else for the fill of an order that has not
   expect(orders.inFlight()).toBe(130);
 });
 
-it('nor the late fill of another one for that of an order that was refused and is sent again', () => {
+it('does not take the late fill of another order for that of one that is sent again', () => {
   const order = orders.add({ quantity: 130, isQueued: true });
   order.leaves();
   order.returns();
@@ -337,7 +337,7 @@ it('nor the late fill of another one for that of an order that was refused and i
   expect(orders.inFlight()).toBe(0);
 });
 
-it('nor the fill of an exit that rests', () => {
+it('does not take the fill of an exit that rests for that of an order that has not left', () => {
   orders.addResting({ id: '1', quantity: 130, unfilled: 130 });
   orders.add({ quantity: 130, isExit: true, isQueued: true });
   shown = 390;
