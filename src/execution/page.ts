@@ -50,7 +50,6 @@ export { createHedges } from './flows/createHedges';
 export { decisionsMade } from './flows/decisions';
 export { exitMultiplePositions } from './flows/exitMultiplePositions';
 export { goOnWithLastPage } from './flows/lastPage';
-export { nextPause } from './flows/nextPause';
 export {
   type CustomBuyInput,
   type CustomSellInput,
@@ -66,6 +65,7 @@ export {
   retrySocketOrder,
 } from './flows/retrySocketOrder';
 export { runExecutors } from './flows/runExecutors';
+export { nextPause } from './nextPause';
 export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
@@ -78,6 +78,7 @@ export { isStopped, resumeOrders, stopOrders } from './placement/send/stopFlag';
 export { nameUnderWay } from './placement/tell/nameUnderWay';
 export { notifyThrottled } from './placement/tell/notifyThrottled';
 export {
+  closingSide,
   countOutsideTrade,
   forgetRefusal,
   type ListedOrder,

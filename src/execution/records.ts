@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext, OrderRequest } from '../gateway';
-import type { BrokersAlias, InstrumentId, PriceRuleCode, TradingSymbol } from '../model';
+import type { BrokersAlias, InstrumentId, PriceRuleCode, Side, TradingSymbol } from '../model';
 import type { BrokerAccount, PositionsStoryRow, ShownAccount } from '../model/records';
 
 /** At which price an order may trade. */
@@ -17,7 +17,7 @@ export interface OrderTicket {
   instrumentBroker?: BrokersAlias;
   /** In units, for a multiplier of 1. */
   orderQuantity: number;
-  orderSide: 'BUY' | 'SELL';
+  orderSide: Side;
   /** Place on `positionBroker` alone, with multiplier 1. */
   isSingleOrder?: boolean;
   /** Copies an order of the primary, as its stream reports it, to the family accounts. */
@@ -134,7 +134,7 @@ export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'correct
   tradingSymbol: string;
   /** In units; the sign is ignored, 0 skips the leg. */
   netQuantity: number;
-  action: 'BUY' | 'SELL';
+  action: Side;
   /** Place on this account alone, with multiplier 1. Without it every copying account gets the leg. */
   positionBroker?: BrokerAccount;
   /** Meant to close or reduce a position. */
@@ -149,7 +149,7 @@ export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'correct
 export interface StreamedOrder {
   tradingSymbol: TradingSymbol;
   instrumentId: InstrumentId;
-  side: 'BUY' | 'SELL';
+  side: Side;
   quantity: number;
   /** Of what it has filled, where its broker tells. */
   averagePrice?: number;
@@ -167,7 +167,7 @@ export interface PaperOrderRow {
   tradingsymbol: string;
   instrument_token: string;
   exchange: OrderRequest['exchangeSegment'];
-  transaction_type: 'BUY' | 'SELL';
+  transaction_type: Side;
   quantity: string;
   validity: 'DAY';
   order_type: 'LIMIT' | 'MARKET';

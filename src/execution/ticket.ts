@@ -1,4 +1,4 @@
-import { type BrokerAccount, isOn, ORDER_TAG, priceRuleTag } from '../model';
+import { type BrokerAccount, isOn, ORDER_TAG, priceRuleTag, type Side } from '../model';
 import { shiftedSymbol } from './accounts/copyTerms';
 import type { OrderTicket } from './records';
 
@@ -34,7 +34,7 @@ export const openingSide = ({ orderSide }: Pick<OrderTicket, 'orderSide'>) =>
 
 /** By the last price; 0 when there is none. */
 export const isStopPassed = (
-  { side, stopPrice }: { side: 'BUY' | 'SELL'; stopPrice: number },
+  { side, stopPrice }: { side: Side; stopPrice: number },
   price: number,
 ): boolean => price > 0 && (side === 'BUY' ? price >= stopPrice : price <= stopPrice);
 

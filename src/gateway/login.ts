@@ -109,7 +109,7 @@ const logIn = async (account: AccountToLogIn): Promise<LoginResult | LoginError>
   const { brokerServer = '', copyTradeStatus, role } = account;
   const handler = brokerLoginHandlers[brokerServer];
   if (!handler) return { isError: true, message: `Handler for ${brokerServer} not found.` };
-  if (copyTradeStatus === 0 && brokerServer.startsWith('XTS-') && brokerServer !== 'XTS-NirmalBang') {
+  if (copyTradeStatus === 0 && brokerServer.startsWith('XTS-') && !handler.is_totp) {
     return { user_session: {}, token_Data: {}, market_data: {} };
   }
 

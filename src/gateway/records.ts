@@ -1,4 +1,4 @@
-import type { BrokersAlias, InstrumentId, ProxyConfig, TokenData } from '../model/records';
+import type { BrokersAlias, InstrumentId, ProxyConfig, Side, TokenData } from '../model/records';
 
 /** A successful broker login. */
 export interface LoginResult {
@@ -26,7 +26,7 @@ export interface OrderRequest {
   exchangeInstrumentID: InstrumentId;
   /** As the account's broker writes it; it begins with the underlying. */
   tradingSymbol: string;
-  orderSide: 'BUY' | 'SELL';
+  orderSide: Side;
   /** In units, not lots. */
   orderQuantity: number;
   /** Units in a lot of this contract. */

@@ -129,6 +129,7 @@ export {
   type PriceRuleRow,
   type ProxyConfig,
   type ShownAccount,
+  type Side,
   type TokenData,
   type TradingSymbol,
   type UpstoxInstrument,

@@ -23,6 +23,8 @@ export type InstrumentId = number | string;
 
 export type OptionType = 'CE' | 'PE';
 
+export type Side = 'BUY' | 'SELL';
+
 /** One contract of an underlying. */
 export interface ContractExpiration {
   /** Date and time without a zone, read as local time: "2026-08-11T14:30:00". */

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../execution';
 import { loadOrderBook } from '../execution/page';
-import { type BrokerAccount, type TradingSymbol, within } from '../model';
+import { type BrokerAccount, type Side, type TradingSymbol, within } from '../model';
 import { getInstrumentData } from '../model/page';
 import { isNoData, rowsIn } from './brokerAnswers';
 import type { BrokerRow } from './brokerRows';
@@ -35,7 +35,7 @@ export interface PositionsReading {
   /** Whether they are older than a trade that the page's order book knows, of one option or of any. */
   lacks(tradingSymbol?: TradingSymbol): boolean;
   /** The units that its orders have filled on a side of an option beyond what they show. */
-  unitsLacking(tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL'): number;
+  unitsLacking(tradingSymbol: TradingSymbol, side: Side): number;
   /** Whether the broker has had little time yet to show the last trade. */
   isYoung: boolean;
 }

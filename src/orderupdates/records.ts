@@ -1,5 +1,5 @@
 import type { InstrumentId } from '../marketdata/records';
-import type { PositionsStoryRow, TradingSymbol } from '../model';
+import type { PositionsStoryRow, Side, TradingSymbol } from '../model';
 
 export type SlTargetKind = 'sl' | 'target';
 
@@ -112,7 +112,7 @@ export type Holding = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
 
 /** What is left of one of the program's own orders. Side and option are absent where they cannot be read. */
 export interface OwnPendingOrder {
-  side?: 'BUY' | 'SELL';
+  side?: Side;
   tradingSymbol?: TradingSymbol;
   quantity: number;
 }

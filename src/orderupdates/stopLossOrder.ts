@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { FlowResult } from '../execution';
 import { createOrderPromises, runExecutors } from '../execution/page';
 import type { LogContext } from '../gateway';
-import { type BrokerAccount, type BrokersAlias, readOrderTag, withStopLossTag } from '../model';
+import { type BrokerAccount, type BrokersAlias, readOrderTag, type Side, withStopLossTag } from '../model';
 import { getExchangeId } from '../model/page';
 import type { ReportedOrder } from './duties/format';
 
@@ -13,7 +13,7 @@ interface StopLossOrder {
   qty: number;
   /** Trigger and limit price in one. */
   stopPrice: number | string;
-  orderSide: 'BUY' | 'SELL';
+  orderSide: Side;
   /** The order tag; "PV SL" when absent. */
   OrderUniqueIdentifier?: string;
   logContext?: LogContext;

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isLeaving, isPaperBookShown, quantityResting } from '../execution/page';
+import { closingSide, isLeaving, isPaperBookShown, quantityResting } from '../execution/page';
 import { PAPER_ACCOUNT_ID, type PositionsStoryRow, pause, primaryBrokerKey } from '../model';
 import { storyOf } from './engines/heldPositions';
 import { ordersCounted } from './ordersCounted';
@@ -18,7 +18,7 @@ export const hasClosedBook = async (cache: QueryClient, exit: Promise<unknown>):
   const primaryId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
   const isClosing = (row: PositionsStoryRow) =>
     isLeaving(cache, primaryId, row) ||
-    quantityResting(cache, primaryId, row.tradingSymbol, row.netQuantity < 0 ? 'BUY' : 'SELL') > 0;
+    quantityResting(cache, primaryId, row.tradingSymbol, closingSide(row)) > 0;
   const heldNow = () => storyOf(cache, primaryId)?.filter(({ netQuantity }) => netQuantity !== 0);
   // What is only about to be opened is exited later.
   await (heldNow()?.length ? ordersCounted(cache, exit) : exit.catch(() => {}));

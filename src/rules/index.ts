@@ -2,13 +2,11 @@ export { generateId } from './generateId';
 export {
   atmEntryRulesKey,
   atmSlTargetKey,
-  autoDeltaRuleKey,
   churningRulesKey,
   isExitTriggredKey,
   isResetRulesKey,
   isUpdatedRollingKey,
   mtmSlTargetKey,
-  multilegRulesKey,
   ruleDescriptionsKey,
   timeBasedEntryRulesKey,
 } from './keys';

@@ -1,9 +1,8 @@
 import type { OrderLeg } from '../execution';
-import type { InstrumentId, TradingSymbol } from '../model';
+import type { InstrumentId, Side, TradingSymbol } from '../model';
 import type { RuleMark } from './ruleMark';
 
 type OptionType = 'CE' | 'PE';
-type Side = 'BUY' | 'SELL';
 
 /** Number that a form keeps as it was typed; engines convert it before use. */
 type TypedNumber = string | number;

@@ -3,6 +3,7 @@ import { getPrimaryBrokerFromBrokerData, useRefreshPrimaryBroker } from '../../e
 import { isWebServer } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey } from '../../model';
 import { logInAtStart } from '../../orderupdates/page';
+import { totpServers } from '../../ui/page';
 import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';
 
@@ -30,7 +31,7 @@ export const usePrimaryBrokerTokenStep = (
       await logInOnWebPage(accounts.find(({ id }) => id === masterId)!, accounts);
       return false;
     }
-    if (brokerServer === 'AngleOne' || brokerServer === 'XTS-NirmalBang') {
+    if (totpServers.includes(brokerServer)) {
       refreshPrimaryBroker(accounts);
       askForTotp();
       return false;

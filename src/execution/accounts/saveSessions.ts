@@ -5,7 +5,7 @@ import { getUserData } from '../../model/page';
 import type { AccountLogin } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
 import { ownId } from '../../shell/gateway/page';
-import { nextPause } from '../flows/nextPause';
+import { nextPause } from '../nextPause';
 import { isUnsaved, noteSaved, type OpenedSession, openedSessions, openSession } from './sessions';
 
 /**

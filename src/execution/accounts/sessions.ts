@@ -1,7 +1,7 @@
 import { catchErrors, isRefusal, isWebServer, type LoginError, type LoginResult } from '../../gateway';
 import { type BrokerAccount, pause, takesPart } from '../../model';
 import { askBroker, forgetNewSessions, noteNewSession, ownId } from '../../shell/gateway/page';
-import { nextPause } from '../flows/nextPause';
+import { nextPause } from '../nextPause';
 
 /** Their sessions begin on the broker's own page, or with a one-time code that he types. */
 const isLoggedInByUser = ({ brokerServer }: BrokerAccount): boolean =>

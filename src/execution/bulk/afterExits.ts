@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type PositionsStoryRow, positionsStoryKey } from '../../model';
+import { type PositionsStoryRow, positionsStoryKey, type Side } from '../../model';
 import { quantityOnItsWay } from '../placement/underway/ordersOnTheirWay';
 import type { Position } from './positionActions';
 
@@ -12,7 +12,7 @@ type SizeRow = <Row extends Position>(row: Row) => Row;
  */
 export const afterExits = (cache: QueryClient, accountId: number, withEntries = false): SizeRow => {
   const leavingOf = ({ tradingSymbol, netQuantity }: PositionsStoryRow) => {
-    const onItsWay = (side: 'BUY' | 'SELL') => quantityOnItsWay(cache, accountId, tradingSymbol, side);
+    const onItsWay = (side: Side) => quantityOnItsWay(cache, accountId, tradingSymbol, side);
     const [opening, closing] = netQuantity < 0 ? (['SELL', 'BUY'] as const) : (['BUY', 'SELL'] as const);
     return onItsWay(closing) - (withEntries ? onItsWay(opening) : 0);
   };

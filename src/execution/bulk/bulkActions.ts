@@ -7,6 +7,7 @@ import {
   indexContractExpirationsKey,
   type PositionsStoryRow,
   positionsStoryKey,
+  type Side,
   type TradingSymbol,
   takesPart,
 } from '../../model';
@@ -16,7 +17,6 @@ import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { netQuantity } from '../placement/decide/orderLimits';
 import { takeSnapshot } from '../placement/decide/snapshot';
-import type { Side } from '../placement/underway/accountOrders';
 import { listenForEntries, tellOfExit } from '../placement/underway/orderNews';
 import { callOffEntries, queuedEntries } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderTicket } from '../records';

@@ -3,6 +3,7 @@ import {
   getExpiryFilterKey,
   type PositionsStoryRow,
   readSymbol,
+  type Side,
 } from '../../model';
 
 /** Which underlyings and expiries the positions screen shows; what is not named is shown. */
@@ -33,7 +34,7 @@ export const positionOf = (tradingSymbol: string, netQuantity: number): Position
 /** What an action does to one position. */
 export interface PositionOrder<Row extends Position = PositionsStoryRow> {
   row: Row;
-  orderSide: 'BUY' | 'SELL';
+  orderSide: Side;
   quantity: number;
 }
 

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, perPage, setting, userSettingsKey } from '../../model';
+import { nextPause } from '../nextPause';
 import { registerPayer } from '../placement/owed/noteDebts';
 import {
   type Debt,
@@ -14,7 +15,6 @@ import { keptExits, keptPaperExits } from '../storedKeys';
 import type { End, ExitWishes } from './claims';
 import { isFamilyAlone, isLeading } from './debtFacts';
 import { decisionsMade } from './decisions';
-import { nextPause } from './nextPause';
 import { claimDebt } from './payExits';
 
 /** A level, or a rule, whose exit is decided. Its record stands until the exit is paid. */

@@ -10,6 +10,7 @@ import {
   type OptionType,
   optionSymbol,
   readSymbol,
+  type Side,
   setting,
   type TradingSymbol,
   userSettingsKey,
@@ -74,7 +75,7 @@ const symbolOf = (order: CustomOrder, page: OrderSurroundings): TradingSymbol =>
 const ticketFor = async (
   order: CustomOrder & Pick<CustomSell, 'isSingleOrder'>,
   page: OrderSurroundings,
-  orderSide: 'BUY' | 'SELL',
+  orderSide: Side,
   tradingSymbol: TradingSymbol,
   orderQuantity: number,
 ): Promise<OrderTicket & { returnExecutors: true }> => {
@@ -103,7 +104,7 @@ const ticketFor = async (
 
 /** Single orders report their own failures; this is for whatever keeps an action from getting that far. */
 const orNotice = async (
-  side: 'BUY' | 'SELL',
+  side: Side,
   order: CustomOrder,
   place: () => Promise<FlowResult>,
 ): Promise<FlowResult> => {

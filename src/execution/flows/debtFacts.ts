@@ -8,6 +8,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
+import { nextPause } from '../nextPause';
 import {
   type Debt,
   debtsOf,
@@ -29,7 +30,6 @@ import type { ExitOutcome, SideOrders } from '../placement/underway/sideOrders';
 import { restsBeyondHeld } from '../placement/watch/watchExit';
 import { isPrimaryClosing, isPrimaryWaiting, unitsBeyondPrimary } from './besidePrimary';
 import { type Claim, claimsOn } from './claims';
-import { nextPause } from './nextPause';
 
 export const isFamilyAlone = (cache: QueryClient): boolean =>
   setting(cache.getQueryData(userSettingsKey), 'disable_primary');

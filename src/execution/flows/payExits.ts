@@ -13,6 +13,7 @@ import {
   userSettingsKey,
   utcDay,
 } from '../../model';
+import { nextPause } from '../nextPause';
 import { paperAccount } from '../placement/decide/decideOrders';
 import {
   countAnew,
@@ -40,7 +41,6 @@ import { factsOf, hasBegun, hasClosedItsPart, isLeading, outcomeFor } from './de
 import { type Verdict, verdictOn } from './debtVerdict';
 import { decisionsMade } from './decisions';
 import { exitMultiplePositions } from './exitMultiplePositions';
-import { nextPause } from './nextPause';
 
 const LOOK_AGAIN_MS = 500;
 

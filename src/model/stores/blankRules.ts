@@ -1,4 +1,4 @@
-import type { InstrumentId, OptionType, PriceRuleRow, TradingSymbol } from '../records';
+import type { InstrumentId, OptionType, PriceRuleRow, Side, TradingSymbol } from '../records';
 
 /** What the rule forms start from. */
 
@@ -22,7 +22,7 @@ export const initialPriceRule: PriceRuleRow = {
 /** One row of the churning form. */
 export interface ChurningRuleRow {
   id: string;
-  orderSide: 'BUY' | 'SELL';
+  orderSide: Side;
   /** "1": `strike` is an offset such as "OTM+2"; else the strike itself. */
   strikeType: string;
   strike: string;

@@ -1,7 +1,7 @@
 import { type DataTag, hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import { type BrokerAccount, type TradingSymbol, utcDay } from '../../model';
+import { type BrokerAccount, type Side, type TradingSymbol, utcDay } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import { isNoData, rowsIn } from '../brokerAnswers';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
@@ -15,7 +15,7 @@ import { readAfresh } from '../readAfresh';
 import { CarriedIn, tradedIn } from './carriedIn';
 import { HeardPositions } from './heardPositions';
 import { LateReadings } from './lateReadings';
-import { type Side, ToldTrades } from './toldTrades';
+import { ToldTrades } from './toldTrades';
 
 export type ListedBook = Exclude<Book, 'balance'>;
 /** They tell what has happened earlier in the day. */

@@ -1,10 +1,17 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
-import { type BrokerAccount, type BrokersAlias, isDayWise, type TradingSymbol, utcDay } from '../../model';
+import {
+  type BrokerAccount,
+  type BrokersAlias,
+  isDayWise,
+  type Side,
+  type TradingSymbol,
+  utcDay,
+} from '../../model';
 import { instrumentsOf, loadedInstruments } from '../../model/page';
 import { memoryOf } from '../duties/memory';
 import { heldOptions } from '../positions/heldOptions';
-import type { Side, ToldTrades } from './toldTrades';
+import type { ToldTrades } from './toldTrades';
 
 /** A trade book that is asked for so soon after the positions' answer hardly lists a later trade. */
 const NEXT_MS = 250;

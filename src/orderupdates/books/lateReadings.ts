@@ -1,7 +1,7 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import { type BrokerAccount, type TradingSymbol, utcDay } from '../../model';
+import { type BrokerAccount, type Side, type TradingSymbol, utcDay } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import type { ReportedOrder } from '../duties/format';
 import { memoryOf, type StreamMemory } from '../duties/memory';
@@ -157,7 +157,7 @@ export class LateReadings {
       if (!this.#mayLack(option)) this.#beyond.set(option, units);
   }
 
-  #unitsBeyond(beyond: Beyond, option: TradingSymbol, side: 'BUY' | 'SELL'): number {
+  #unitsBeyond(beyond: Beyond, option: TradingSymbol, side: Side): number {
     const unitsIn = (units?: Beyond) => units?.get(option)?.[side] ?? 0;
     return Math.max(0, unitsIn(beyond) - unitsIn(this.#beyond));
   }

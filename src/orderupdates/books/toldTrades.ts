@@ -1,9 +1,7 @@
-import { type TradingSymbol, utcDay } from '../../model';
+import { type Side, type TradingSymbol, utcDay } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import { type BrokerRow, numberIn, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
-
-export type Side = NonNullable<ReportedOrder['side']>;
 
 /** The units of one side of an option: those of today altogether, and those of each order, also of earlier days. */
 interface Told {

@@ -1,5 +1,5 @@
 import type { ModifyOrderRequest } from '../../gateway';
-import type { InstrumentId, TradingSymbol } from '../../model';
+import type { InstrumentId, Side, TradingSymbol } from '../../model';
 import type { BrokerRow, RowsPlace } from '../brokerRows';
 
 /** How far an order is: 'busy' is open, but not to be changed now; 'unclear' is a word of its broker's that we lack. */
@@ -32,7 +32,7 @@ export interface ReportedOrder {
   brokerSymbol: string;
   instrumentId: InstrumentId;
   /** Nothing is placed for an order that names none. */
-  side?: 'BUY' | 'SELL';
+  side?: Side;
   quantity: number;
   /** What is left to be filled, also of an order that has ended. */
   unfilled: number;

@@ -38,7 +38,11 @@ const sidedOrders = ({ orders }: CachedBooks): SidedOrder[] => orders.filter(isS
 const asListed = ({ stopPrice, limitPrice, tag, ...order }: SidedOrder): ListedOrder => {
   const { id, tradingSymbol, side, quantity, unfilled } = order;
   return {
-    ...{ id, tradingSymbol, side, quantity, unfilled },
+    id,
+    tradingSymbol,
+    side,
+    quantity,
+    unfilled,
     isStop: stopPrice > 0,
     stopPrice,
     limitPrice,

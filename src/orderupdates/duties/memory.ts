@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { perPage, type TradingSymbol, utcDay } from '../../model';
+import { perPage, type Side, type TradingSymbol, utcDay } from '../../model';
 import { type Fill, isOpen, type ReportedOrder, wasTakenBack } from './format';
 
 /** Whether positions lack what orders are known to have filled, of one option or of any. */
@@ -49,9 +49,9 @@ export interface StreamMemory {
   /** By the orders that the stream knows. Without one, more can only come from a later answer. */
   lacksFill: LacksFill;
   /** The same in units, of one side of an option, whoever has ordered them. */
-  unitsLacking: (positions: unknown, tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL') => number;
+  unitsLacking: (positions: unknown, tradingSymbol: TradingSymbol, side: Side) => number;
   /** The average price of the last units that orders have filled on one side of an option; 0 where it is not known. */
-  priceOfLast: (units: number, tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL') => number;
+  priceOfLast: (units: number, tradingSymbol: TradingSymbol, side: Side) => number;
 }
 
 const memoriesOn = perPage(() => new Map<number, StreamMemory>());

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
 import { noteUnlisted, sideOrdersOf } from '../../execution/page';
-import { type BrokerAccount, pause, type TradingSymbol, within } from '../../model';
+import { type BrokerAccount, pause, type Side, type TradingSymbol, within } from '../../model';
 import { memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
 import { heldOptions } from './heldOptions';
@@ -41,7 +41,7 @@ const optionsMissed = (
   const listed = optionsIn(brokerName, answer);
   return heldOptions(brokerName, known).flatMap(({ tradingSymbol, netQuantity }) => {
     if (netQuantity === 0 || listed.has(tradingSymbol)) return [];
-    const lacking = (side: 'BUY' | 'SELL') => unitsLacking(known, tradingSymbol, side);
+    const lacking = (side: Side) => unitsLacking(known, tradingSymbol, side);
     return netQuantity + lacking('BUY') - lacking('SELL') === 0 ? [] : tradingSymbol;
   });
 };

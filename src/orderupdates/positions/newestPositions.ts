@@ -2,7 +2,15 @@ import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
 import { isAnyOwedAt } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
-import { type BrokerAccount, type BrokersAlias, now, pause, tradingHours, utcDay } from '../../model';
+import {
+  type BrokerAccount,
+  type BrokersAlias,
+  now,
+  pause,
+  type Side,
+  tradingHours,
+  utcDay,
+} from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
@@ -33,7 +41,7 @@ const withClosed = (
   const closed = heldOptions(broker, known).flatMap((held): BrokerRow[] => {
     const { tradingSymbol, netQuantity } = held;
     if (netQuantity === 0 || listed.has(tradingSymbol)) return [];
-    const sideAfter = (side: 'BUY' | 'SELL', before: number, price: number) => {
+    const sideAfter = (side: Side, before: number, price: number) => {
       const lacking = unitsLacking(known, tradingSymbol, side);
       const lastPrice = priceOfLast(lacking, tradingSymbol, side);
       const units = before + lacking;

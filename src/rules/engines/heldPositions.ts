@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
+import { closingSide } from '../../execution/page';
 import {
   atStrike,
   findNearestMultiple,
@@ -82,7 +83,7 @@ export const strikeAway = (row: PositionsStoryRow, steps: number): number =>
 
 export const closingLeg = (row: PositionsStoryRow, quantity = Math.abs(row.netQuantity)): OrderLeg => ({
   tradingSymbol: row.tradingSymbol,
-  action: isShort(row) ? 'BUY' : 'SELL',
+  action: closingSide(row),
   netQuantity: quantity,
   isExit: true,
 });

@@ -1,9 +1,7 @@
 import type { FlowResult, OrderLeg } from '../../execution';
 import type { LegsInput } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { type Contract, type OptionType, optionSymbol } from '../../model';
-
-type Side = OrderLeg['action'];
+import { type Contract, type OptionType, optionSymbol, type Side } from '../../model';
 
 /** Places the legs of one rule event as one batch. */
 export type SendLegs = (

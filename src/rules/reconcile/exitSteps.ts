@@ -1,4 +1,5 @@
 import type { OrderLeg } from '../../execution';
+import { closingSide } from '../../execution/page';
 import type { TradingSymbol } from '../../model';
 import type { Holding, OwnPendingOrder } from '../../orderupdates';
 import { type LotSizeOf, legFor } from './corrections';
@@ -33,7 +34,7 @@ type ExitStep = { do: 'finish' | 'giveUp' | 'cancel' | 'wait' } | { do: 'exit'; 
 /** Each position less what other orders may yet close of it: filled beside the exit, they would turn it round. */
 const closingLegs = ({ open, pending = [], orderedOf }: ExitReading, lotSizeOf: LotSizeOf): OrderLeg[] =>
   open.flatMap(({ tradingSymbol, netQuantity }) => {
-    const closing = netQuantity > 0 ? 'SELL' : 'BUY';
+    const closing = closingSide({ netQuantity });
     const resting = pending
       .filter(({ side = closing }) => side === closing)
       .filter((order) => (order.tradingSymbol ?? tradingSymbol) === tradingSymbol)

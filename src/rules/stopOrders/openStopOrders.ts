@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
-import { sideOrdersOf } from '../../execution/page';
+import { closingSide, sideOrdersOf } from '../../execution/page';
 import {
   type BrokerAccount,
   type InstrumentId,
@@ -17,17 +17,12 @@ export const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOr
 
 export const isOpenStopOrder = (order: ReportedOrder): boolean => order.stopPrice > 0 && isOpen(order);
 
-const exitsOf = (
-  cache: QueryClient,
-  { id }: BrokerAccount,
-  { tradingSymbol, netQuantity }: PositionsStoryRow,
-) => sideOrdersOf(cache, id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
+const exitsOf = (cache: QueryClient, { id }: BrokerAccount, row: PositionsStoryRow) =>
+  sideOrdersOf(cache, id, row.tradingSymbol, closingSide(row));
 
-const unfilledOf = (orders: readonly ReportedOrder[], { instrumentId, netQuantity }: PositionsStoryRow) =>
+const unfilledOf = (orders: readonly ReportedOrder[], row: PositionsStoryRow) =>
   orders
-    .filter(
-      (order) => order.instrumentId === instrumentId && order.side === (netQuantity > 0 ? 'SELL' : 'BUY'),
-    )
+    .filter(({ instrumentId, side }) => instrumentId === row.instrumentId && side === closingSide(row))
     .reduce((sum, order) => sum + order.unfilled, 0);
 
 /**

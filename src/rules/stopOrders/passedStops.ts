@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { countTriggeredStops } from '../../execution/page';
+import { closingSide, countTriggeredStops } from '../../execution/page';
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
 import { readQtyCode } from '../quantityCode';
@@ -36,13 +36,14 @@ const passedStopOf = (record: SlTargetRecord): PassedStop => {
 const countTriggered = (
   cache: QueryClient,
   { id: accountId }: BrokerAccount,
-  { tradingSymbol, netQuantity }: PositionsStoryRow,
+  row: PositionsStoryRow,
   stop: PassedStop,
 ): void => {
   const time = performance.now();
   if (time - stop.countedAt < COUNT_AGAIN_MS) return;
   stop.countedAt = time;
-  countTriggeredStops({ cache, accountId, tradingSymbol, side: netQuantity > 0 ? 'SELL' : 'BUY' });
+  const { tradingSymbol } = row;
+  countTriggeredStops({ cache, accountId, tradingSymbol, side: closingSide(row) });
 };
 
 /** Where other exits rest for all of the position, no stop order stands beside them. */

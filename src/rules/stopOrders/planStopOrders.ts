@@ -1,8 +1,9 @@
-import { isStopPassed, isTooLarge } from '../../execution/page';
+import { closingSide, isStopPassed, isTooLarge } from '../../execution/page';
 import {
   DEFAULT_TICK_SIZE,
   type PositionsStoryRow,
   readOrderTag,
+  type Side,
   type StopLossCode,
   withStopLossTag,
 } from '../../model';
@@ -20,7 +21,7 @@ export interface StopOrderTerms {
 export type StopOrderStep =
   | { cancel: ReportedOrder }
   | ({ modify: ReportedOrder } & StopOrderTerms)
-  | ({ place: 'BUY' | 'SELL' } & StopOrderTerms);
+  | ({ place: Side } & StopOrderTerms);
 
 interface StopOrderSizes extends QuantitySizes {
   /** Largest quantity of one order. */
@@ -59,7 +60,7 @@ export const planStopOrders = (
   sizes: StopOrderSizes,
 ): StopOrderStep[] => {
   const size = Math.abs(netQuantity);
-  const side = netQuantity > 0 ? 'SELL' : 'BUY';
+  const side = closingSide({ netQuantity });
   if (size > 0 && record?.value === undefined) {
     // They are left from before the position changed its side.
     const stale = orders.filter((order) => order.side !== side && isOwnStopLoss(order));
@@ -143,7 +144,7 @@ const grow = (
   orders: ReportedOrder[],
   missing: number,
   code: StopLossCode,
-  { side, freezeQuantity }: { side: 'BUY' | 'SELL'; freezeQuantity: number },
+  { side, freezeQuantity }: { side: Side; freezeQuantity: number },
 ): StopOrderStep[] => {
   const steps: StopOrderStep[] = [];
   let left = missing;

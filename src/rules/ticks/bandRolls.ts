@@ -56,7 +56,12 @@ const logContextOf = (rule: BandRule, ltp: number) => {
   const [ceStrike, peStrike] = Object.values(strikesOf(rule)).map((key) => readStrikeKey(key).strike);
   return {
     ...('strike' in rule ? { strike: ceStrike } : { ceStrike, peStrike }),
-    ...{ upperBound, lowerBound, ltp, isSynth, nextInterval, shiftingPoints },
+    upperBound,
+    lowerBound,
+    ltp,
+    isSynth,
+    nextInterval,
+    shiftingPoints,
     message: `${'strike' in rule ? 'Straddle' : 'Strangle'} Rule Triggered`,
     executedAt: now(),
   };

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import { type ActingLevel, isActing, openedLater, sideOrdersOf } from '../../execution/page';
+import { type ActingLevel, closingSide, isActing, openedLater, sideOrdersOf } from '../../execution/page';
 import { quoteKey, readQuoteOfToday } from '../../marketdata';
 import {
   accountLabel,
@@ -187,7 +187,7 @@ const entriesOf = (cache: QueryClient, { tradingSymbol, netQuantity }: Positions
 const hasGrown = (cache: QueryClient, { decidedAt, ...before }: PositionLevel, row: PositionsStoryRow) => {
   const { tradingSymbol, netQuantity } = row;
   const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
-  const option = { accountId, tradingSymbol, side: netQuantity > 0 ? 'SELL' : 'BUY' } as const;
+  const option = { accountId, tradingSymbol, side: closingSide(row) };
   const since = performance.now() - (now() - decidedAt);
   return Math.abs(netQuantity) > openedLater(cache, option, { ...before, since });
 };

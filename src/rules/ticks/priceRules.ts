@@ -172,7 +172,10 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   replaceLines(cache, isLineOf(key));
   const { strike, derivativeType, upperBound } = rule;
   const logContext = {
-    ...{ strike, derivativeType, upperBound, ltp: price },
+    strike,
+    derivativeType,
+    upperBound,
+    ltp: price,
     message: 'Price Action Rule Triggered',
     strategy: 'PA',
     targetStrike,

@@ -1,5 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isAllLeaving, quantityOnItsWay, quantityOwed, sideOrdersOf } from '../../execution/page';
+import {
+  closingSide,
+  isAllLeaving,
+  quantityOnItsWay,
+  quantityOwed,
+  sideOrdersOf,
+} from '../../execution/page';
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 
 /**
@@ -12,7 +18,7 @@ export const withoutLeaving = (
   onlyCloses: boolean,
 ): PositionsStoryRow | undefined => {
   const { tradingSymbol, netQuantity } = row;
-  const side = netQuantity < 0 ? 'BUY' : 'SELL';
+  const side = closingSide(row);
   const owed = quantityOwed(cache, primary.id, tradingSymbol);
   // What rests may never fill.
   const resting = onlyCloses ? sideOrdersOf(cache, primary.id, tradingSymbol, side).restingExits : 0;

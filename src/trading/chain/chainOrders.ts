@@ -14,6 +14,7 @@ import {
   type InstrumentId,
   type OptionType,
   optionSymbol,
+  type Side,
   setting,
   type TradingSymbol,
   userSettingsKey,
@@ -36,7 +37,7 @@ interface TwoLegs {
 }
 
 interface ChainOrderLeg {
-  orderSide: 'BUY' | 'SELL';
+  orderSide: Side;
   tradingSymbol: TradingSymbol;
   /** 0 when unknown: then every account finds the option by its symbol. */
   instrumentID: InstrumentId;
@@ -77,7 +78,7 @@ const exitIfItCloses = (ticket: ReturnType<typeof ticketOf>) => {
 };
 
 /** The orders report their own failures; this is for what keeps a press from getting that far. */
-const orNotice = async (side: 'BUY' | 'SELL', legs: TwoLegs, page: ChainPage, place: () => Promise<void>) => {
+const orNotice = async (side: Side, legs: TwoLegs, page: ChainPage, place: () => Promise<void>) => {
   try {
     await place();
   } catch (failure) {

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { onlyCloses, useCustomBuy, useCustomSell } from '../../execution/page';
-import { now, type OptionType, optionSymbol, setting } from '../../model';
+import { now, type OptionType, optionSymbol, type Side, setting } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 
@@ -19,7 +19,7 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
     sell: setting(settings, 'sell_multiplier'),
     buy: setting(settings, 'buy_multiplier'),
   };
-  const isExit = (side: 'BUY' | 'SELL', strike: number, type: OptionType, units: number) =>
+  const isExit = (side: Side, strike: number, type: OptionType, units: number) =>
     onlyCloses(cache, { side, tradingSymbol: optionSymbol({ underlying, expiry }, type, strike), units });
   /** Whether such an order closes what is held, and opens nothing. */
   const closes = {

@@ -1,9 +1,9 @@
 import { type CopyTerms, multiplierOf, symbolAtPrimary } from '../../execution';
-import { readSymbol, roundToLot, type TradingSymbol } from '../../model';
+import { readSymbol, roundToLot, type Side, type TradingSymbol } from '../../model';
 
 /** A key or a button on a row, in the terms of the account that is shown. */
 export interface Press {
-  side: 'BUY' | 'SELL';
+  side: Side;
   tradingSymbol: TradingSymbol;
   /** Where the position is to move, if that is what it does. */
   target?: TradingSymbol;

@@ -48,9 +48,18 @@ export const FullPageMessage = ({ mark, title, text, children }: FullPageMessage
         aria-label={title}
         tabIndex={-1}
         sx={{
-          ...{ width: '100%', height: '100%', maxWidth: 'none', maxHeight: 'none', border: 0, outline: 0 },
-          ...{ bgcolor: 'background.default', color: 'text.primary' },
-          ...{ alignItems: 'center', justifyContent: 'center', gap: 2, p: 3 },
+          width: '100%',
+          height: '100%',
+          maxWidth: 'none',
+          maxHeight: 'none',
+          border: 0,
+          outline: 0,
+          bgcolor: 'background.default',
+          color: 'text.primary',
+          alignItems: 'center',
+          justifyContent: 'center',
+          gap: 2,
+          p: 3,
         }}
       >
         <Typography aria-hidden sx={{ fontSize: 48, lineHeight: 1.2 }}>
@@ -61,7 +70,10 @@ export const FullPageMessage = ({ mark, title, text, children }: FullPageMessage
         </Typography>
         <Typography
           sx={{
-            ...{ maxWidth: 480, textAlign: 'center', textWrap: 'balance', whiteSpace: 'pre-line' },
+            maxWidth: 480,
+            textAlign: 'center',
+            textWrap: 'balance',
+            whiteSpace: 'pre-line',
             color: 'text.secondary',
           }}
         >

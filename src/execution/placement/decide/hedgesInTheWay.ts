@@ -1,5 +1,6 @@
 import type { PositionsStoryRow } from '../../../model';
 import type { OrderLeg } from '../../records';
+import { closingSide } from '../underway/accountOrders';
 
 /**
  * What is held on the other side where a roll opens a position, as a hedge perhaps, if it is as large: the order would only
@@ -11,8 +12,9 @@ export const hedgesInTheWay = (
   rows: readonly PositionsStoryRow[],
   isWaiting = false,
 ): PositionsStoryRow[] =>
-  rows.filter(({ tradingSymbol, netQuantity }) => {
-    const side = netQuantity > 0 ? 'SELL' : 'BUY';
+  rows.filter((row) => {
+    const { tradingSymbol, netQuantity } = row;
+    const side = closingSide(row);
     const closing = legs.filter((leg) => leg.tradingSymbol === tradingSymbol && leg.action === side);
     const taken = closing.reduce((sum, leg) => sum + (leg.isExit ? leg.netQuantity : 0), 0);
     const left = Math.abs(netQuantity) - taken;

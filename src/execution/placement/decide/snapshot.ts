@@ -12,6 +12,7 @@ import {
   primaryBrokerKey,
   primaryOf,
   roundingOf,
+  type Side,
   type UserSettings,
   userSettingsKey,
 } from '../../../model';
@@ -49,36 +50,31 @@ export interface OrderSnapshot {
   /** Whether a position counts as open though its broker's last answer lacks it. */
   isUnlisted: (accountId: number, tradingSymbol: string) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
-  onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  onItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Of these, what somebody else has traded. */
-  outsideOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  outsideOnItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Of these, what the program has not ordered as exits. */
-  entriesOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  entriesOnItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Of these, what is surely traded, whoever has done it. */
-  tradedOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  tradedOnItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Of these, the exits that still wait for their occasion. */
-  waiting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  waiting: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** The units of the program's exits that wait at the account's broker for their price. */
-  resting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  resting: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Of these, the stop orders. */
-  restingStops: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  restingStops: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Whether an exit has failed there, and nothing has made up for it. */
-  hasExitFailed: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => boolean;
+  hasExitFailed: (accountId: number, tradingSymbol: string, side: Side) => boolean;
   /** The units that an account owes to exits that are repeated. */
   owed: (accountId: number, tradingSymbol: string) => number;
   /** Of these, what it has not sent, or not again. */
-  unsent: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  unsent: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Whether it still owed an exit of the option as the last page ended, and its positions have not come since. */
   owedOnLastPage: (accountId: number, tradingSymbol: string) => boolean;
   /** The units on their way of exits that nobody wants any more. */
   unwanted: (accountId: number, tradingSymbol: string) => number;
   /** The units that it owes and has not sent; nothing where it has not tried to pay since that moment of the page's clock. */
-  unpaidSince: (
-    moment: number,
-    accountId: number,
-    tradingSymbol: string,
-    side: 'BUY' | 'SELL',
-  ) => number | undefined;
+  unpaidSince: (moment: number, accountId: number, tradingSymbol: string, side: Side) => number | undefined;
   /** Last price by the feed's id; 0 when there is none. */
   quote: (id: InstrumentId) => number;
   toWholeLots: (quantity: number, lotSize: number) => number;

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderRequest } from '../../../gateway';
-import { now, PAPER_ACCOUNT_ID } from '../../../model';
+import { now, PAPER_ACCOUNT_ID, type Side } from '../../../model';
 import { orderBookKey } from '../../keys';
 import type { PaperOrderRow } from '../../records';
 import { type ExitedOption, figuresOf } from '../underway/exitedOption';
@@ -76,7 +76,7 @@ export const countTries = <Result>(tries: Promise<Result>, order: Tried): Promis
 
 export const isAnyPaperOrderTried = (): boolean => tried.size > 0;
 
-const executedUnits = (cache: QueryClient, option: string, side: 'BUY' | 'SELL'): number => {
+const executedUnits = (cache: QueryClient, option: string, side: Side): number => {
   const { data = [] } = (cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data ?? {}) as {
     data?: PaperOrderRow[];
   };

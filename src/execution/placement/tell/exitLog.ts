@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type BrokerAccount, setting, takesPart } from '../../../model';
+import { type BrokerAccount, type Side, setting, takesPart } from '../../../model';
 import { logInfo } from '../../../shell/logging/page';
 import { orderLabel } from '../../accounts/orderLabel';
 import type { OrderTicket } from '../../records';
@@ -9,7 +9,6 @@ import type { Occasion } from '../decide/exitPlan';
 import { netQuantity, sizesOf } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
 import { type Debt, type OwedExit, quantityOwed } from '../owed/owedExits';
-import type { Side } from '../underway/accountOrders';
 import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
 
 /*

@@ -1,11 +1,17 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type PositionsStoryRow, perPage, type TradingSymbol, utcDay, within } from '../../../model';
+import {
+  type PositionsStoryRow,
+  perPage,
+  type Side,
+  type TradingSymbol,
+  utcDay,
+  within,
+} from '../../../model';
 import { stories } from '../../accounts/stories';
 import { noteChange } from './ledger';
 import { SideOrders } from './sideOrders';
 import type { KeptOrder, KeptSide, OpenOrder } from './trackedOrder';
 
-export type Side = 'BUY' | 'SELL';
 export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
 
 /** Reads an account's books and builds its story from them; answers whether that has worked. */
@@ -308,4 +314,6 @@ export const countOutsideTrade = (
   if (unshown > 0) sideOrdersOf(cache, accountId, tradingSymbol, side).addOutside(unshown);
 };
 
-export const closingSide = ({ netQuantity }: Position): Side => (netQuantity < 0 ? 'BUY' : 'SELL');
+/** On which side an order closes the position, or a part of it. */
+export const closingSide = ({ netQuantity }: Pick<Position, 'netQuantity'>): Side =>
+  netQuantity < 0 ? 'BUY' : 'SELL';

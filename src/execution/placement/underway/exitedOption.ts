@@ -3,12 +3,13 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   primaryBrokerKey,
+  type Side,
   setting,
   userSettingsKey,
 } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { copiedSymbol, openingSide } from '../../ticket';
-import { isUnlisted, type Side, sideOrdersOf } from './accountOrders';
+import { isUnlisted, sideOrdersOf } from './accountOrders';
 import type { SideOrders } from './sideOrders';
 
 /** An option of an account, as an exit sees it. */

@@ -63,7 +63,9 @@ const end = (ledger: Ledger): void => {
 const newLedger = (cache: QueryClient): Ledger => {
   const entry = `${ENTRY} ${cache.getQueryData(userDataKey)?.data.user_id ?? ''}`;
   const ledger: Ledger = {
-    ...{ entry, collectors: new Map(), left: read(entry) },
+    entry,
+    collectors: new Map(),
+    left: read(entry),
     dueAt: Number.POSITIVE_INFINITY,
     writtenAt: Number.NEGATIVE_INFINITY,
   };

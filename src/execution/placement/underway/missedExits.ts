@@ -1,13 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
+import type { Side } from '../../../model';
 import { stories } from '../../accounts/stories';
-import {
-  type AccountOrders,
-  type MissedExit,
-  ordersOf,
-  type Side,
-  sideOrdersOf,
-  tradedOn,
-} from './accountOrders';
+import { type AccountOrders, type MissedExit, ordersOf, sideOrdersOf, tradedOn } from './accountOrders';
 
 /** By the positions that the orders were last settled by: newer ones may be those of another day. */
 export const missedExits = ({ sides, settledBy = [], missed }: AccountOrders): MissedExit[] => [

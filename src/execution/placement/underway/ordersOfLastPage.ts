@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isDayWise, PAPER_ACCOUNT_ID, perPage } from '../../../model';
+import { isDayWise, PAPER_ACCOUNT_ID, perPage, type Side } from '../../../model';
 import { keptMissedExits, keptOrders, keptUnsentOrders } from '../../storedKeys';
 import {
   type AccountOrders,
@@ -7,7 +7,6 @@ import {
   type KeptSides,
   type OrderLeft,
   ordersOf,
-  type Side,
   sideOrdersOf,
 } from './accountOrders';
 import { openLedger } from './ledger';

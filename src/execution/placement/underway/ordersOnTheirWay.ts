@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type TradingSymbol, utcDay } from '../../../model';
+import { type Side, type TradingSymbol, utcDay } from '../../../model';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
 import { beingClosedText, openingSide } from '../../ticket';
@@ -14,7 +14,6 @@ import {
   orderBookOf,
   ordersOf,
   type Position,
-  type Side,
   sideOrdersOf,
 } from './accountOrders';
 import { countExitsLeft } from './exitsLeft';

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isDayWise, pause, primaryBrokerKey, type TradingSymbol } from '../../../model';
+import { isDayWise, pause, primaryBrokerKey, type Side, type TradingSymbol } from '../../../model';
 import { openingSide } from '../../ticket';
-import { type ListedOrder, orderBookOf, readOpenOrders, type Side } from '../underway/accountOrders';
+import { type ListedOrder, orderBookOf, readOpenOrders } from '../underway/accountOrders';
 import { figuresOf } from '../underway/exitedOption';
 
 /** A fill may stand in the positions before the order book tells of it. */

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { pause, within } from '../../../model';
+import { pause, type Side, within } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
 import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderSlice } from '../decide/decideOrders';
@@ -13,7 +13,6 @@ import {
   orderBookOf,
   readAccountBooks,
   readPositionsAnew,
-  type Side,
   sideOrdersOf,
 } from '../underway/accountOrders';
 import { figuresOf } from '../underway/exitedOption';

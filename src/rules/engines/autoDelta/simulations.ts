@@ -1,4 +1,4 @@
-import type { OptionType } from '../../../model';
+import type { OptionType, Side } from '../../../model';
 
 /**
  * "Delta" is no Greek here: it is by how many percent the net value of the calls outweighs that of the puts. The
@@ -67,7 +67,7 @@ export const simulateSyntheticDelta = (goal: PricedGoal) => {
 };
 
 /** Buys the heavy side only, or sells the light one only. */
-export const simulateAdditionalDelta = (goal: PricedGoal, action: 'BUY' | 'SELL') =>
+export const simulateAdditionalDelta = (goal: PricedGoal, action: Side) =>
   simulate(goal, () => movesOf(goal)[action]);
 
 /** With two equal premiums the delta comes ever nearer to 0 and never reaches it. */
