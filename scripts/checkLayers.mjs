@@ -5,6 +5,11 @@ import { root } from './prepare.mjs';
 
 /** What other folders may import of one: its doors, its contracts, and the ground that all contracts stand on. */
 const doors = ['index', 'page', 'main', 'records', 'keys', 'storedKeys', 'channels', 'settings'];
+/** Further doors of the core, with the folders that may use them. */
+const coreDoors = {
+  'src/execution/underway': ['orderupdates', 'rules', 'trading', 'app'],
+  'src/execution/reports': ['orderupdates'],
+};
 const ground = [
   'src/model/cache/cacheKey',
   'src/model/storage/storedKey',
@@ -100,7 +105,8 @@ const checkDoors = (file) => {
     const owner = ownerOf(path);
     if (owner === ownerOf(file) || file.startsWith(`${owner}/`)) continue;
     const door = path === `${target}/index.ts` ? 'index' : target.split('/').at(-1);
-    if (!doors.includes(door)) report(file, line, `imports past the doors of ${owner}: ${target}`);
+    const isOpen = doors.includes(door) || coreDoors[target]?.includes(file.split('/')[1]);
+    if (!isOpen) report(file, line, `imports past the doors of ${owner}: ${target}`);
   }
 };
 

@@ -59,11 +59,6 @@ export {
   useExitMultiplePositions,
 } from './flows/orderFlowHooks';
 export { OrderLatencyProvider, type OrderLatencyStore, useOrderLatency } from './flows/orderLatency';
-export {
-  type AnnouncedOrder,
-  announceSocketOrder,
-  retrySocketOrder,
-} from './flows/retrySocketOrder';
 export { runExecutors } from './flows/runExecutors';
 export { nextPause } from './nextPause';
 export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
@@ -71,48 +66,6 @@ export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { hedgesInTheWay, namesOf } from './placement/decide/hedgesInTheWay';
 export { isTooLarge, limitRefusal, strikeLimitRefusal } from './placement/decide/orderLimits';
-export { isAnyOwedAt, noteReason, quantityOwed, quantityUnsent } from './placement/owed/owedExits';
-export { arePaperOrdersAnswered, isPaperBookShown } from './placement/send/paperOrder';
-export { mayHaveArrived } from './placement/send/retryOrderCall';
 export { isStopped, resumeOrders, stopOrders } from './placement/send/stopFlag';
-export { nameUnderWay } from './placement/tell/nameUnderWay';
 export { notifyThrottled } from './placement/tell/notifyThrottled';
-export {
-  closingSide,
-  countOutsideTrade,
-  forgetRefusal,
-  type ListedOrder,
-  noteRefusal,
-  noteUnlisted,
-  orderBookOf,
-  readAccountBooks,
-  readOpenOrders,
-  refusalOf,
-  registerBookReader,
-  registerOrderBook,
-  sideOrdersOf,
-  type UnshownTrade,
-} from './placement/underway/accountOrders';
-export { onlyCloses, openedLater } from './placement/underway/exitedOption';
-export { registerOrdersLeft } from './placement/underway/exitsLeft';
-export { keepLedger, noteChange, openLedger } from './placement/underway/ledger';
-export { listenForExits } from './placement/underway/orderNews';
-export {
-  callOffEntriesOf,
-  hasOrderedSince,
-  isAllLeaving,
-  isBeforeExitOfAll,
-  isLeaving,
-  isOpeningAny,
-  optionsOnTheirWay,
-  quantityOnItsWay,
-  quantityOrderedSince,
-  quantityResting,
-  refuseIfLeaving,
-  settleOrders,
-} from './placement/underway/ordersOnTheirWay';
-export type { EndedBy } from './placement/underway/trackedOrder';
-export { countTriggeredStops } from './placement/underway/triggeredStops';
-export { isOrphan, wasOnlyToClose, watchOrphans } from './placement/watch/orphans';
-export { stopNaming } from './placement/watch/watchExit';
 export { isStopPassed } from './ticket';

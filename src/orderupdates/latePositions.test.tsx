@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
-import { quantityOnItsWay } from '../execution/page';
+import { quantityOnItsWay } from '../execution/underway';
 import { pause, positionsStoryKey } from '../model';
 import { readPositions } from './freshReading';
 import { positionsKey } from './keys';

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import type { EndedBy } from '../execution/page';
+import type { EndedBy } from '../execution/underway';
 import { type ModifyOrderRequest, type OrderId, xtsCancelAllPayloads } from '../gateway';
 import { type BrokerAccount, BrokersAlias } from '../model';
 import { useInstrumentStoreContext } from '../model/page';

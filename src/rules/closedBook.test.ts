@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest';
-import { sideOrdersOf } from '../execution/page';
+import { sideOrdersOf } from '../execution/underway';
 import { primaryBrokerKey } from '../model';
 import { hasClosedBook } from './closedBook';
 import { held, openManagedBook } from './testing/managedBook';

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { closingSide, isLeaving, isPaperBookShown, quantityResting } from '../execution/page';
+import { closingSide, isLeaving, isPaperBookShown, quantityResting } from '../execution/underway';
 import { PAPER_ACCOUNT_ID, type PositionsStoryRow, pause, primaryBrokerKey } from '../model';
 import { storyOf } from './engines/heldPositions';
 import { ordersCounted } from './ordersCounted';

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
-import { forgetSessions, keepLedger, marketSessionOf } from '../../execution/page';
+import { forgetSessions, marketSessionOf } from '../../execution/page';
+import { keepLedger } from '../../execution/underway';
 import { catchErrors } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessionKey } from '../../model';
 import { clearAllLocalStorageData, getStoredEmail } from '../../model/page';

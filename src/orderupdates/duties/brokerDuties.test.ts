@@ -2,7 +2,8 @@ import { QueryClient, QueryObserver } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { orderBookKey, tradeBookKey } from '../../execution';
-import { retrySocketOrder, sideOrdersOf } from '../../execution/page';
+import { retrySocketOrder } from '../../execution/reports';
+import { sideOrdersOf } from '../../execution/underway';
 import {
   type BrokerAccount,
   brokerAccountsKey,
@@ -41,10 +42,13 @@ const list = vi.hoisted(() => ({
 }));
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
-vi.mock('../../execution/page', async (original) => ({
+vi.mock('../../execution/reports', async (original) => ({
   ...(await original<object>()),
   announceSocketOrder: (...[, , , kind]: object[]) => ({ ...kind, withdraw: () => {} }),
   retrySocketOrder: vi.fn(async () => {}),
+}));
+vi.mock('../../execution/page', async (original) => ({
+  ...(await original<object>()),
   notifyThrottled: (text: string) => enqueueSnackbar(`throttled: ${text}`),
 }));
 vi.mock('../../model/page', async (original) => ({

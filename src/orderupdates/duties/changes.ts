@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type EndedBy, mayHaveArrived } from '../../execution/page';
+import { mayHaveArrived } from '../../execution/reports';
+import type { EndedBy } from '../../execution/underway';
 import type { ModifyOrderRequest } from '../../gateway';
 import { accountLabel, type BrokerAccount, BrokersAlias, streamAccountLabel } from '../../model';
 import { loadedInstruments } from '../../model/page';

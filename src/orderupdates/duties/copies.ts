@@ -1,6 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import { copiesItsFills } from '../../execution';
-import { isOrphan, wasOnlyToClose } from '../../execution/page';
+import { isOrphan, wasOnlyToClose } from '../../execution/reports';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import {
   brokerAccountsKey,

@@ -1,11 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import {
-  isStopPassed,
-  type ListedOrder,
-  registerOrderBook,
-  registerOrdersLeft,
-  type UnshownTrade,
-} from '../../execution/page';
+import { isStopPassed } from '../../execution/page';
+import { registerOrderBook, registerOrdersLeft, type UnshownTrade } from '../../execution/reports';
+import type { ListedOrder } from '../../execution/underway';
 import { quoteKey } from '../../marketdata';
 import { readOrderTag, setting, userSettingsKey } from '../../model';
 import { getInstrumentData } from '../../model/page';

@@ -2,7 +2,9 @@ import { QueryClient, QueryObserver } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { orderBookKey, reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
-import { retrySocketOrder, sideOrdersOf, stopOrders } from '../../execution/page';
+import { stopOrders } from '../../execution/page';
+import { retrySocketOrder } from '../../execution/reports';
+import { sideOrdersOf } from '../../execution/underway';
 import { quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -19,7 +21,7 @@ import { xtsFormat } from '../streams/xtsFormat';
 import { OrderStream, type StreamPage } from './orderStream';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
-vi.mock('../../execution/page', async (original) => ({
+vi.mock('../../execution/reports', async (original) => ({
   ...(await original<object>()),
   retrySocketOrder: vi.fn(async () => {}),
 }));

@@ -4,17 +4,19 @@ import { reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
 import {
   type CustomBuyInput,
   type CustomSellInput,
-  countOutsideTrade,
   hedgesInTheWay,
-  isBeforeExitOfAll,
   isStopped,
   namesOf,
-  noteReason,
-  noteRefusal,
   notifyThrottled,
   type OrderLatencyStore,
-  quantityUnsent,
 } from '../../execution/page';
+import {
+  countOutsideTrade,
+  isBeforeExitOfAll,
+  noteReason,
+  noteRefusal,
+  quantityUnsent,
+} from '../../execution/reports';
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,

@@ -1,11 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
-import {
-  type AnnouncedOrder,
-  announceSocketOrder,
-  type EndedBy,
-  retrySocketOrder,
-  sideOrdersOf,
-} from '../../execution/page';
+import { type AnnouncedOrder, announceSocketOrder, retrySocketOrder } from '../../execution/reports';
+import { type EndedBy, sideOrdersOf } from '../../execution/underway';
 import { primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
 import { cancelledBy } from '../orderChanges';
 import { errorNoticeOf, type OrderDesk, tellRefusal } from './changes';

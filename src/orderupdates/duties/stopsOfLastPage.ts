@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { noteChange, openLedger } from '../../execution/page';
+import { noteChange, openLedger } from '../../execution/underway';
 import { perPage, readOrderTag } from '../../model';
 import { keptStops } from '../storedKeys';
 import { isOpen, type ReportedOrder } from './format';

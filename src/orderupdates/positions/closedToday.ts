@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { noteChange, openLedger } from '../../execution/page';
+import { noteChange, openLedger } from '../../execution/underway';
 import { type BrokerAccount, perPage, utcDay } from '../../model';
 import { getInstrumentData } from '../../model/page';
 import { positionsKey } from '../keys';

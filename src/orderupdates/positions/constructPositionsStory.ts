@@ -1,6 +1,6 @@
 import { type QueryClient, replaceEqualDeep } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
-import { arePaperOrdersAnswered } from '../../execution/page';
+import { arePaperOrdersAnswered } from '../../execution/reports';
 import {
   type BrokerAccount,
   BrokersAlias,

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { openLedger, sideOrdersOf } from '../../execution/page';
+import { openLedger, sideOrdersOf } from '../../execution/underway';
 import {
   type InstrumentId,
   type PositionsStoryRow,

@@ -8,7 +8,7 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
-import { registerBookReader, settleOrders, watchOrphans } from '../../execution/page';
+import { registerBookReader, settleOrders, watchOrphans } from '../../execution/reports';
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
-import { noteUnlisted, sideOrdersOf } from '../../execution/page';
+import { noteUnlisted } from '../../execution/reports';
+import { sideOrdersOf } from '../../execution/underway';
 import { type BrokerAccount, pause, type Side, type TradingSymbol, within } from '../../model';
 import { memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';

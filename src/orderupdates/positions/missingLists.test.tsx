@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
-import { readAccountBooks } from '../../execution/page';
+import { readAccountBooks } from '../../execution/underway';
 import { positionsStoryKey } from '../../model';
 import { accountsOf, openPlainDesktop } from '../testing/liveAccounts';
 import { openStreamPage } from '../testing/streamPage';

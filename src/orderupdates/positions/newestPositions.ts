@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
-import { isAnyOwedAt } from '../../execution/page';
+import { isAnyOwedAt } from '../../execution/reports';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { nameUnderWay } from '../../execution/page';
+import { nameUnderWay } from '../../execution/underway';
 import { accountLabel, type BrokerAccount } from '../../model';
 import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
 

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { noteChange, openLedger } from '../../execution/page';
+import { noteChange, openLedger } from '../../execution/underway';
 import { perPage, setting, userSettingsKey } from '../../model';
 import { keptEndedLive } from '../storedKeys';
 import { isAnythingOpen, nameArmed } from './countArmed';

@@ -1,6 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { nameUnderWay } from '../../execution/page';
+import { nameUnderWay } from '../../execution/underway';
 import {
   type BrokerAccount,
   type PositionsStoryRow,

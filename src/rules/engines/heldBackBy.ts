@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
-import { hedgesInTheWay, namesOf, sideOrdersOf, strikeLimitRefusal } from '../../execution/page';
+import { hedgesInTheWay, namesOf, strikeLimitRefusal } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/underway';
 import { debounce } from '../../marketdata';
 import { createStandingNotice } from '../../marketdata/page';
 import { accountLabel, type PositionsStoryRow, pause, perPage } from '../../model';

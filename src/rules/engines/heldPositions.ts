@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
-import { closingSide } from '../../execution/page';
+import { closingSide } from '../../execution/underway';
 import {
   atStrike,
   findNearestMultiple,

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { sideOrdersOf } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/underway';
 import { atmValuesKey } from '../../marketdata';
 import { followClock, type PositionsStoryRow } from '../../model';
 import { getStoredValue } from '../../model/page';

@@ -6,7 +6,7 @@ import {
   quantityOrderedSince,
   quantityOwed,
   sideOrdersOf,
-} from '../../execution/page';
+} from '../../execution/underway';
 import type { LogContext } from '../../gateway';
 import { type PositionsStoryRow, perPage } from '../../model';
 import { flowDecided, isToldByAnswers, ordersCounted } from '../ordersCounted';

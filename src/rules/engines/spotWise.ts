@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
-import { type ActingLevel, isActing, isLeaving } from '../../execution/page';
+import { type ActingLevel, isActing } from '../../execution/page';
+import { isLeaving } from '../../execution/underway';
 import { atmValuesKey, readQuoteOfToday } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
 import { accountLabel, type InstrumentId, type PositionsStoryRow } from '../../model';

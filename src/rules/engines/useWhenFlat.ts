@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { isOpeningAny } from '../../execution/page';
+import { isOpeningAny } from '../../execution/underway';
 import type { PositionsStoryRow } from '../../model';
 import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
 import { areExitsAnswered } from '../closedBook';

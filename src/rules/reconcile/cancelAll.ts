@@ -1,6 +1,7 @@
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
 import { cancelAllMutationKey } from '../../execution';
-import { type EndedBy, verifyOrder } from '../../execution/page';
+import { verifyOrder } from '../../execution/page';
+import type { EndedBy } from '../../execution/underway';
 import { type ApiError, catchErrors, reasonOf } from '../../gateway';
 import {
   accountLabel,

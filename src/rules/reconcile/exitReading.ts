@@ -6,7 +6,7 @@ import {
   orderBookOf,
   quantityOrderedSince,
   sideOrdersOf,
-} from '../../execution/page';
+} from '../../execution/underway';
 import { type BrokerAccount, type TradingSymbol, within } from '../../model';
 import type { Holding, OwnPendingOrder } from '../../orderupdates';
 import {

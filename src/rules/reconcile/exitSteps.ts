@@ -1,5 +1,5 @@
 import type { OrderLeg } from '../../execution';
-import { closingSide } from '../../execution/page';
+import { closingSide } from '../../execution/underway';
 import type { TradingSymbol } from '../../model';
 import type { Holding, OwnPendingOrder } from '../../orderupdates';
 import { type LotSizeOf, legFor } from './corrections';

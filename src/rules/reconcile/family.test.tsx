@@ -6,14 +6,8 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { Refusal } from '../../../sandbox/refusal';
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
-import {
-  isStopped,
-  quantityOnItsWay,
-  quantityResting,
-  refusalOf,
-  resumeOrders,
-  stopOrders,
-} from '../../execution/page';
+import { isStopped, resumeOrders, stopOrders } from '../../execution/page';
+import { quantityOnItsWay, quantityResting, refusalOf } from '../../execution/underway';
 import { atmValuesKey, quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,

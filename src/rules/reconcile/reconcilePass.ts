@@ -7,7 +7,8 @@ import {
   reconcileIsResetKey,
   symbolAtPrimary,
 } from '../../execution';
-import { hasOrderedSince, isStopped, sideOrdersOf } from '../../execution/page';
+import { isStopped } from '../../execution/page';
+import { hasOrderedSince, sideOrdersOf } from '../../execution/underway';
 import type { LogContext } from '../../gateway';
 import {
   type BrokerAccount,

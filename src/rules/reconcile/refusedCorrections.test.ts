@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import type { OrderLeg } from '../../execution';
-import { noteRefusal } from '../../execution/page';
+import { noteRefusal } from '../../execution/reports';
 import { createQueryCache } from '../../model/page';
 import { noteOrdered, refusedCorrections } from './refusedCorrections';
 

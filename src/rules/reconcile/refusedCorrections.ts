@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
-import { forgetRefusal, refusalOf } from '../../execution/page';
+import { forgetRefusal, refusalOf } from '../../execution/underway';
 import { perPage } from '../../model';
 
 /** A correction that was ordered and is due all the same: its broker has refused it. */

@@ -2,7 +2,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { failedBrokersKey } from '../../execution';
-import { isStopped, sideOrdersOf } from '../../execution/page';
+import { isStopped } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/underway';
 import type { BrokerAccount, UserSettings } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import {

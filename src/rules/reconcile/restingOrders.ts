@@ -6,7 +6,7 @@ import {
   quantityOwed,
   quantityResting,
   sideOrdersOf,
-} from '../../execution/page';
+} from '../../execution/underway';
 import { type BrokerAccount, primaryBrokerKey, readSymbol, type TradingSymbol } from '../../model';
 
 /** The program's orders that wait at an account's broker. */

@@ -3,8 +3,9 @@ import { afterEach, beforeEach, expect, it, type MockInstance, vi } from 'vitest
 import { type FaultKind, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { seededRandom } from '../../../sandbox/random';
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
-import { hasOrderedSince, isStopped } from '../../execution/page';
+import { isStopped } from '../../execution/page';
 import { allSidesOf } from '../../execution/placement/underway/accountOrders';
+import { hasOrderedSince } from '../../execution/underway';
 import type { OrderRequest } from '../../gateway';
 import { type BrokerAccount, pause, type UserSettings } from '../../model';
 import { LIVE_KINDS, openPlainDesktop } from '../../orderupdates/testing/liveAccounts';

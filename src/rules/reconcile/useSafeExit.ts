@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { failedBrokersKey } from '../../execution';
-import { isStopped, noteChange, openLedger, useExitMultiplePositions } from '../../execution/page';
+import { isStopped, useExitMultiplePositions } from '../../execution/page';
+import { noteChange, openLedger } from '../../execution/underway';
 import { type BrokerAccount, perPage } from '../../model';
 import { useCacheEntry } from '../../model/page';
 import type { SafeExitWishes } from '../records';

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
-import { closingSide, sideOrdersOf } from '../../execution/page';
+import { closingSide, sideOrdersOf } from '../../execution/underway';
 import {
   type BrokerAccount,
   type InstrumentId,

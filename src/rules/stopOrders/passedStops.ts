@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { closingSide, countTriggeredStops } from '../../execution/page';
+import { closingSide, countTriggeredStops } from '../../execution/underway';
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
 import { readQtyCode } from '../quantityCode';

@@ -1,4 +1,5 @@
-import { closingSide, isStopPassed, isTooLarge } from '../../execution/page';
+import { isStopPassed, isTooLarge } from '../../execution/page';
+import { closingSide } from '../../execution/underway';
 import {
   DEFAULT_TICK_SIZE,
   type PositionsStoryRow,

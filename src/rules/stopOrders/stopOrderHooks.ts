@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { listenForExits, useOrderLatency } from '../../execution/page';
+import { useOrderLatency } from '../../execution/page';
+import { listenForExits } from '../../execution/underway';
 import { useAtmValues } from '../../marketdata/page';
 import { accountLabel, perPage, primaryBrokerKey, type TradingSymbol, userSettingsKey } from '../../model';
 import {

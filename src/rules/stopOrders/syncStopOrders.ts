@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
-import { isActing, loadOrderBook, quantityOwed } from '../../execution/page';
+import { isActing, loadOrderBook } from '../../execution/page';
+import { quantityOwed } from '../../execution/underway';
 import { quoteKey } from '../../marketdata';
 import { isMarketOpen } from '../../marketdata/page';
 import {

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import { type ActingLevel, closingSide, isActing, openedLater, sideOrdersOf } from '../../execution/page';
+import { type ActingLevel, isActing } from '../../execution/page';
+import { closingSide, openedLater, sideOrdersOf } from '../../execution/underway';
 import { quoteKey, readQuoteOfToday } from '../../marketdata';
 import {
   accountLabel,

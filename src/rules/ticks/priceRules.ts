@@ -1,5 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
-import { orderBookOf } from '../../execution/page';
+import { orderBookOf } from '../../execution/underway';
 import {
   BrokersAlias,
   now,

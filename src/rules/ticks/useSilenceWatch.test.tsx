@@ -4,7 +4,7 @@ import { renderHook } from '@testing-library/react';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { accountSlTargetKey } from '../../execution';
-import { registerBookReader } from '../../execution/page';
+import { registerBookReader } from '../../execution/reports';
 import { ohlcKey, writeQuote } from '../../marketdata';
 import { onRenewal } from '../../marketdata/line/renewal';
 import {

@@ -1,6 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { nextPause, readAccountBooks } from '../../execution/page';
+import { nextPause } from '../../execution/page';
+import { readAccountBooks } from '../../execution/underway';
 import { allOhlcKey } from '../../marketdata';
 import {
   createStandingNotice,

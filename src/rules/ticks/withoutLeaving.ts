@@ -5,7 +5,7 @@ import {
   quantityOnItsWay,
   quantityOwed,
   sideOrdersOf,
-} from '../../execution/page';
+} from '../../execution/underway';
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 
 /**

@@ -5,9 +5,9 @@ import {
   createHedges,
   createOrderPromises,
   type OrderLatencyStore,
-  onlyCloses,
   runExecutors,
 } from '../../execution/page';
+import { onlyCloses } from '../../execution/underway';
 import type { LogContext } from '../../gateway';
 import {
   hedgeStrikeOf,

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { onlyCloses, useCustomBuy, useCustomSell } from '../../execution/page';
+import { useCustomBuy, useCustomSell } from '../../execution/page';
+import { onlyCloses } from '../../execution/underway';
 import { now, type OptionType, optionSymbol, type Side, setting } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';

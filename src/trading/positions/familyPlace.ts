@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { multiplierOf, symbolAtPrimary } from '../../execution';
-import { isStopped, quantityOnItsWay, storyOfToday } from '../../execution/page';
+import { isStopped, storyOfToday } from '../../execution/page';
+import { quantityOnItsWay } from '../../execution/underway';
 import {
   accountLabel,
   type BrokerAccount,

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { stopOrderPlacementKey } from '../../execution';
-import { sideOrdersOf } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/underway';
 import { quoteKey } from '../../marketdata';
 import { type BrokerAccount, positionsStoryKey, storedOrderQuantity, type UserSettings } from '../../model';
 import { setLocalStorageData } from '../../model/page';

@@ -1,12 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import {
-  limitRefusal,
-  refuseIfLeaving,
-  useCustomBuy,
-  useCustomSell,
-  useExitMultiplePositions,
-} from '../../execution/page';
+import { limitRefusal, useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
+import { refuseIfLeaving } from '../../execution/underway';
 import type { LogContext } from '../../gateway';
 import { findNearestMultiple, now, readSymbol, type TradingSymbol } from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { registerOrderBook } from '../../../execution/page';
+import { registerOrderBook } from '../../../execution/reports';
 import { emptyBook } from '../../../execution/testing/market';
 import { atmValuesKey, readQuote, writeQuote } from '../../../marketdata';
 import {
@@ -37,7 +37,7 @@ vi.mock('../optionPrices', async (original) => ({
   optionPrices: async () => ({ idOf, priceOf: (symbol: string) => readQuote(book.cache, idOf(symbol)) }),
 }));
 const isLeaving = vi.hoisted(() => vi.fn(() => false));
-vi.mock('../../../execution/page', async (original) => ({ ...(await original()), isLeaving }));
+vi.mock('../../../execution/underway', async (original) => ({ ...(await original()), isLeaving }));
 
 let book: ManagedBook;
 let rows: PriceRuleRow[];

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { LATE_POSITIONS_MS } from '../../../execution';
-import { noteChange, openLedger } from '../../../execution/page';
+import { noteChange, openLedger } from '../../../execution/underway';
 import { createStandingNotice } from '../../../marketdata/page';
 import {
   accountLabel,

@@ -6,7 +6,7 @@ import {
   quantityOrderedSince,
   readAccountBooks,
   readOpenOrders,
-} from '../../../execution/page';
+} from '../../../execution/underway';
 import {
   type BrokerAccount,
   hasExpired,

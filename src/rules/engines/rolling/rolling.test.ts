@@ -2,7 +2,8 @@
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
-import { registerBookReader, registerOrderBook, sideOrdersOf } from '../../../execution/page';
+import { registerBookReader, registerOrderBook } from '../../../execution/reports';
+import { sideOrdersOf } from '../../../execution/underway';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import {
   InstrumentIDs,

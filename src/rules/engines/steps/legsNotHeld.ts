@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type OrderLeg, shiftedSymbol } from '../../../execution';
-import { quantityOnItsWay } from '../../../execution/page';
+import { quantityOnItsWay } from '../../../execution/underway';
 import {
   positionsStoryKey,
   primaryBrokerKey,

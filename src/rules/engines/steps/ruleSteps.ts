@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../../execution';
-import { type ActingLevel, callOffEntriesOf, limitRefusal, nextPause } from '../../../execution/page';
+import { type ActingLevel, limitRefusal, nextPause } from '../../../execution/page';
+import { callOffEntriesOf } from '../../../execution/underway';
 import type { LogContext } from '../../../gateway';
 import { pause, primaryBrokerKey } from '../../../model';
 import { exitByStoredLevel, type RuleLevel } from '../../decidedLevels';

@@ -2,7 +2,8 @@
 import { fireEvent, screen } from '@testing-library/react';
 import { forgetUser } from '../../../app/frame/startupLoad';
 import { mtmKey } from '../../../execution';
-import { stopNaming, useCustomBuy } from '../../../execution/page';
+import { useCustomBuy } from '../../../execution/page';
+import { stopNaming } from '../../../execution/underway';
 import { atmValuesKey } from '../../../marketdata';
 import {
   brokerAccountsKey,

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { stopNaming } from '../../../execution/page';
+import { stopNaming } from '../../../execution/underway';
 import { atmValuesKey } from '../../../marketdata';
 import { tellPriceMissing, useSpotSlTarget, writeSpotLevel } from '../../../rules/page';
 import type { PositionGridRow } from '../../records';

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useRef, useState } from 'react';
-import { stopNaming } from '../../../execution/page';
+import { stopNaming } from '../../../execution/underway';
 import { quoteKey } from '../../../marketdata';
 import { setting } from '../../../model';
 import { type SlTargetRecord, slTargetKey } from '../../../orderupdates';
