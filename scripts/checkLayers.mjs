@@ -39,7 +39,7 @@ const floors = [
 ];
 
 /** The rooms of `src/execution/placement`, from the ground up as well. */
-const rooms = ['underway', 'owed', 'decide', 'tell', 'watch', 'send'];
+const rooms = ['side', 'underway', 'owed', 'decide', 'tell', 'watch', 'send'];
 
 /** These gather types from all floors. */
 const typeTables = [

@@ -2,6 +2,7 @@
 
 export { quantityOwed } from './placement/owed/owedExits';
 export { isPaperBookShown } from './placement/send/paperOrder';
+export type { EndedBy } from './placement/side/trackedOrder';
 export { nameUnderWay } from './placement/tell/nameUnderWay';
 export {
   closingSide,
@@ -28,6 +29,5 @@ export {
   quantityResting,
   refuseIfLeaving,
 } from './placement/underway/ordersOnTheirWay';
-export type { EndedBy } from './placement/underway/trackedOrder';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
 export { stopNaming } from './placement/watch/watchExit';

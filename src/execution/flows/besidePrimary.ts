@@ -2,8 +2,8 @@ import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, primaryBrokerKey } from '../../model';
 import { shareUpToLots } from '../placement/owed/noteDebts';
 import type { Debt } from '../placement/owed/owedExits';
+import type { SideOrders } from '../placement/side/sideOrders';
 import { type ExitedOption, entriesOf, exitsOf, figuresOf } from '../placement/underway/exitedOption';
-import type { SideOrders } from '../placement/underway/sideOrders';
 
 const optionOfPrimary = (cache: QueryClient, { ofPrimary, side }: Debt): ExitedOption => ({
   accountId: cache.getQueryData(primaryBrokerKey)?.id ?? 0,

@@ -24,9 +24,9 @@ import {
   unitsOwed,
 } from '../placement/owed/owedExits';
 import { isStopped } from '../placement/send/stopFlag';
+import type { ExitOutcome, SideOrders } from '../placement/side/sideOrders';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
 import { quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
-import type { ExitOutcome, SideOrders } from '../placement/underway/sideOrders';
 import { restsBeyondHeld } from '../placement/watch/watchExit';
 import { isPrimaryClosing, isPrimaryWaiting, unitsBeyondPrimary } from './besidePrimary';
 import { type Claim, claimsOn } from './claims';

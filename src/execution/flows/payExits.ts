@@ -27,14 +27,14 @@ import {
   payFirst,
 } from '../placement/owed/owedExits';
 import { isAnyPaperOrderTried, isPaperBookShown } from '../placement/send/paperOrder';
+import { UNANSWERED_READ_AFTER } from '../placement/side/handover';
+import type { ExitOutcome } from '../placement/side/sideOrders';
 import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
 import { ordersOf, readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
 import { type ExitedOption, figuresOf } from '../placement/underway/exitedOption';
-import { UNANSWERED_READ_AFTER } from '../placement/underway/handover';
 import { noteChange, noteExit } from '../placement/underway/ledger';
 import { listenForStories } from '../placement/underway/orderNews';
-import type { ExitOutcome } from '../placement/underway/sideOrders';
 import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
 import { type Claim, claimsOn, type End, type ExitWishes, type Trouble } from './claims';
 import { factsOf, hasBegun, hasClosedItsPart, isLeading, outcomeFor } from './debtFacts';

@@ -4,11 +4,11 @@ import type { OrderTicket } from '../../records';
 import { isOwed, isPricedByTrader, isStopLoss, isStopPassed, tagOf } from '../../ticket';
 import { decideOrders, type OrderSlice } from '../decide/decideOrders';
 import { takeSnapshot } from '../decide/snapshot';
+import { SALE_PATIENCE_MS } from '../side/sideOrders';
+import type { CountedOrder, OrderTerms } from '../side/trackedOrder';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
 import { orderBookOf, sideOrdersOf } from '../underway/accountOrders';
 import { tellOfEntry, tellOfExit } from '../underway/orderNews';
-import { SALE_PATIENCE_MS } from '../underway/sideOrders';
-import type { CountedOrder, OrderTerms } from '../underway/trackedOrder';
 import { countPlacedStop } from '../underway/triggeredStops';
 
 /**

@@ -6,12 +6,12 @@ import { decidePart, type ExitToWatch, type OrderDecision, type OrderSlice } fro
 import type { Occasion } from '../decide/exitPlan';
 import { netQuantity } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
+import type { CountedOrder } from '../side/trackedOrder';
 import { logWaited } from '../tell/exitLog';
 import { nameApart } from '../tell/nameApart';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import { type ListedOrder, openOrdersOf, readAccountBooks, sideOrdersOf } from '../underway/accountOrders';
 import { openedSince, quantityOrderedSince } from '../underway/ordersOnTheirWay';
-import type { CountedOrder } from '../underway/trackedOrder';
 import { nameHeldAlone } from '../watch/heldAlone';
 import { mayHoldUnseen } from '../watch/mayHoldUnseen';
 import {

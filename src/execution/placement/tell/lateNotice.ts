@@ -1,4 +1,4 @@
-import type { SideOrders } from '../underway/sideOrders';
+import type { SideOrders } from '../side/sideOrders';
 import { createOptionNotice } from './optionNotice';
 
 /** On a sound day an exit has closed its position by then, also where it had to withdraw a waiting order first. */

@@ -8,9 +8,9 @@ import {
   within,
 } from '../../../model';
 import { stories } from '../../accounts/stories';
+import { SideOrders } from '../side/sideOrders';
+import type { KeptOrder, KeptSide, OpenOrder } from '../side/trackedOrder';
 import { noteChange } from './ledger';
-import { SideOrders } from './sideOrders';
-import type { KeptOrder, KeptSide, OpenOrder } from './trackedOrder';
 
 export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
 

@@ -9,8 +9,8 @@ import {
 } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { copiedSymbol, openingSide } from '../../ticket';
+import type { SideOrders } from '../side/sideOrders';
 import { isUnlisted, sideOrdersOf } from './accountOrders';
-import type { SideOrders } from './sideOrders';
 
 /** An option of an account, as an exit sees it. */
 export interface ExitedOption {

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { perPage, type TradingSymbol } from '../../../model';
-import type { CountedOrder } from './trackedOrder';
+import type { CountedOrder } from '../side/trackedOrder';
 
 const createNews = <News extends unknown[]>() => {
   const listenersOn = perPage(() => new Set<(...news: News) => void>());

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { isDayWise, PAPER_ACCOUNT_ID, perPage, type Side } from '../../../model';
 import { keptMissedExits, keptOrders, keptUnsentOrders } from '../../storedKeys';
+import type { KeptOrder } from '../side/trackedOrder';
 import {
   type AccountOrders,
   accountsOn,
@@ -11,7 +12,6 @@ import {
 } from './accountOrders';
 import { openLedger } from './ledger';
 import { missedExits } from './missedExits';
-import type { KeptOrder } from './trackedOrder';
 
 /** All that the next page has to know of an account. */
 const keptSides = ({ sides }: AccountOrders): KeptSides =>

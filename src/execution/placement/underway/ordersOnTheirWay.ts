@@ -4,6 +4,7 @@ import { type Side, type TradingSymbol, utcDay } from '../../../model';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
 import { beingClosedText, openingSide } from '../../ticket';
+import type { ExitOutcome, SideOrders } from '../side/sideOrders';
 import {
   accountsOn,
   allSidesOf,
@@ -19,7 +20,6 @@ import {
 import { countExitsLeft } from './exitsLeft';
 import { goOnMissing, missedExits } from './missedExits';
 import { tellOfStory } from './orderNews';
-import type { ExitOutcome, SideOrders } from './sideOrders';
 
 /**
  * What an exit has closed on an account, what of it rests at the broker and what is on its way, in units. It is known by

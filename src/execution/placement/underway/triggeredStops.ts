@@ -1,10 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
 import { isStopPassed } from '../../ticket';
+import type { SideOrders } from '../side/sideOrders';
+import type { OpenOrder } from '../side/trackedOrder';
 import { type ListedOrder, orderBookOf, readPositionsAnew } from './accountOrders';
 import { type ExitedOption, exitsOf, figuresOf } from './exitedOption';
-import type { SideOrders } from './sideOrders';
-import type { OpenOrder } from './trackedOrder';
 
 /*
  * A stop order whose price has been passed may fill at any moment. It is limited to its stop price, so that it often

@@ -4,6 +4,7 @@ import { pause, type Side, within } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
 import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderSlice } from '../decide/decideOrders';
+import type { SideOrders } from '../side/sideOrders';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import {
   believeListed,
@@ -16,7 +17,6 @@ import {
   sideOrdersOf,
 } from '../underway/accountOrders';
 import { figuresOf } from '../underway/exitedOption';
-import type { SideOrders } from '../underway/sideOrders';
 
 const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;

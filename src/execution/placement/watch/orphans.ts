@@ -12,11 +12,11 @@ import {
 } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
 import { keptOrphans } from '../../storedKeys';
+import type { OrderAtOwnPrice } from '../side/trackedOrder';
 import { createOptionNotice } from '../tell/optionNotice';
 import { closingSide, type ListedOrder, orderBookOf } from '../underway/accountOrders';
 import { type ExitedOption, exitsOf, figuresOf, type Orphans, turnedRound } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
-import type { OrderAtOwnPrice } from '../underway/trackedOrder';
 import { nameLeftOpen } from './watchExit';
 
 /** The fill that has closed the position may not stand in the order book yet. */

@@ -9,6 +9,7 @@ import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderTicket } from '../../records';
 import type { ExitToWatch } from '../decide/decideOrders';
 import { isInsistedOn, isOwedAt, quantityOwed } from '../owed/owedExits';
+import type { SideOrders } from '../side/sideOrders';
 import { createLateNotice } from '../tell/lateNotice';
 import { createOptionNotice } from '../tell/optionNotice';
 import {
@@ -29,7 +30,6 @@ import {
   turnedRound,
 } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
-import type { SideOrders } from '../underway/sideOrders';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
 
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
