@@ -1,6 +1,7 @@
 export { accountLabel, streamAccountLabel } from './accounts/accountLabel';
 export { hasPositionFilter, isDayWise } from './accounts/dayWise';
 export { inUserOrder } from './accounts/inUserOrder';
+export { netQuantityIn } from './accounts/netQuantityIn';
 export {
   nextRetryTag,
   ORDER_TAG,

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type BrokerAccount, takesPart } from '../../model';
+import { type BrokerAccount, netQuantityIn, takesPart } from '../../model';
 import { orderLabel } from '../accounts/orderLabel';
 import { netQuantity } from '../placement/decide/orderLimits';
 import { takeSnapshot } from '../placement/decide/snapshot';
@@ -25,9 +25,8 @@ export const nameCalledOff = (account: BrokerAccount, options: readonly string[]
 
 /** An order that nobody sends now, and that would open a position or enlarge one. */
 const isRestingEntry = (cache: QueryClient, { id }: BrokerAccount, held: Position[]) => {
-  const netOf = (symbol: string) => held.find((row) => row.tradingSymbol === symbol)?.netQuantity ?? 0;
   return (order: ListedOrder): boolean =>
-    netOf(order.tradingSymbol) * (order.side === 'BUY' ? 1 : -1) >= 0 &&
+    netQuantityIn(held, order.tradingSymbol) * (order.side === 'BUY' ? 1 : -1) >= 0 &&
     !sideOrdersOf(cache, id, order.tradingSymbol, order.side).mayBeInFlight(order);
 };
 

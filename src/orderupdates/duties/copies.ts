@@ -4,6 +4,7 @@ import { isOrphan, wasOnlyToClose } from '../../execution/reports';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import {
   brokerAccountsKey,
+  netQuantityIn,
   ORDER_TAG,
   positionsStoryKey,
   primaryBrokerKey,
@@ -339,7 +340,7 @@ export class FamilyCopies {
   #wasOvertaken(order: ReportedOrder): boolean {
     const desk = this.deskNow();
     const story = desk.cache.getQueryData(positionsStoryKey(desk.account.id))?.data;
-    const held = story?.find((row) => row.tradingSymbol === order.tradingSymbol)?.netQuantity ?? 0;
+    const held = netQuantityIn(story, order.tradingSymbol);
     return (order.side === 'BUY' ? held < 0 : held > 0) && (this.#isStop(order) || hasStood(desk, order));
   }
 

@@ -21,6 +21,7 @@ import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  netQuantityIn,
   type PositionsStoryRow,
   pause,
   positionsStoryKey,
@@ -445,7 +446,7 @@ export class OrderStream {
   /** What the trader has sent at his broker. He may send it again there himself. */
   #onlyCloses({ side, unfilled, tradingSymbol }: ReportedOrder): boolean {
     const story = this.page.cache.getQueryData(positionsStoryKey(this.mounted.id))?.data;
-    const held = story?.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+    const held = netQuantityIn(story, tradingSymbol);
     return unfilled <= (side === 'BUY' ? -held : held);
   }
 

@@ -5,6 +5,7 @@ import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
+  netQuantityIn,
   ORDER_TAG,
   pause,
   positionsStoryKey,
@@ -94,7 +95,7 @@ export const retriedLeg = (
   leg: OrderLeg,
 ): OrderLeg => {
   const story = cache.getQueryData(positionsStoryKey(account.id))?.data;
-  const held = story?.find(({ tradingSymbol }) => tradingSymbol === leg.tradingSymbol)?.netQuantity ?? 0;
+  const held = netQuantityIn(story, leg.tradingSymbol);
   const isExit = leg.action === 'BUY' ? held < 0 : held > 0;
   return isPrimary && isExit && leg.netQuantity >= Math.abs(held)
     ? { ...leg, isExit, isWhole: true }

@@ -5,6 +5,7 @@ import { quantityOnItsWay } from '../../execution/underway';
 import {
   accountLabel,
   type BrokerAccount,
+  netQuantityIn,
   type PositionsStoryRow,
   positionsStoryKey,
   readSymbol,
@@ -36,7 +37,7 @@ const leftIn = (
   accountId: number,
   press: Press,
 ): number => {
-  const net = rows.find(({ tradingSymbol }) => tradingSymbol === press.tradingSymbol)?.netQuantity ?? 0;
+  const net = netQuantityIn(rows, press.tradingSymbol);
   return leftToClose(cache, accountId, { ...press, held: Math.max(0, press.side === 'BUY' ? -net : net) });
 };
 

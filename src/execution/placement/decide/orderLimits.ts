@@ -3,6 +3,7 @@ import {
   type BrokerAccount,
   getInstrumentDetails,
   InstrumentIntervals,
+  netQuantityIn,
   PAPER_ACCOUNT_ID,
   readSymbol,
   setting,
@@ -126,7 +127,7 @@ export const refusal = (
 };
 
 export const netQuantity = (market: OrderSnapshot, accountId: number, tradingSymbol: string): number =>
-  market.positions(accountId).find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+  netQuantityIn(market.positions(accountId), tradingSymbol);
 
 interface CappedOrder extends Pick<Sizes, 'cap' | 'lotSize'> {
   accountId: number;

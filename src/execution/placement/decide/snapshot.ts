@@ -8,6 +8,7 @@ import {
   type InstrumentId,
   indexContractExpirationsKey,
   isOn,
+  netQuantityIn,
   type PositionsStoryRow,
   primaryBrokerKey,
   primaryOf,
@@ -98,8 +99,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
     positions: (accountId) => stories.read(cache, accountId)?.data ?? [],
     shown: (accountId, tradingSymbol) =>
-      stories.readShown(cache, accountId)?.data.find((row) => row.tradingSymbol === tradingSymbol)
-        ?.netQuantity ?? 0,
+      netQuantityIn(stories.readShown(cache, accountId)?.data, tradingSymbol),
     hasStory: (accountId) => stories.read(cache, accountId) !== undefined,
     isUnlisted: (accountId, tradingSymbol) => isUnlisted(cache, accountId, tradingSymbol),
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type Side, type TradingSymbol, utcDay } from '../../../model';
+import { netQuantityIn, type Side, type TradingSymbol, utcDay } from '../../../model';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
 import { beingClosedText, openingSide } from '../../ticket';
@@ -243,8 +243,8 @@ export const positionsToCome = (cache: QueryClient, accountId: number, orders: '
   const unitsOf = (placed?: SideOrders) =>
     (orders === 'all' ? placed?.inFlight() : placed?.entriesInFlight) ?? 0;
   return [...new Set(symbols)].flatMap((tradingSymbol): Position[] => {
-    const net = held.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
-    const netQuantity = net + unitsOf(BUY.get(tradingSymbol)) - unitsOf(SELL.get(tradingSymbol));
+    const toCome = unitsOf(BUY.get(tradingSymbol)) - unitsOf(SELL.get(tradingSymbol));
+    const netQuantity = netQuantityIn(held, tradingSymbol) + toCome;
     return netQuantity === 0 ? [] : [{ tradingSymbol, netQuantity }];
   });
 };

@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  netQuantityIn,
   now,
   type PositionsStoryRow,
   pause,
@@ -248,8 +249,7 @@ export const nameUntilGone = (
 export const watchOrphans = (cache: QueryClient, account: BrokerAccount): void => {
   const story = cache.getQueryData(positionsStoryKey(account.id))?.data ?? [];
   const held = story.filter(({ netQuantity }) => netQuantity !== 0);
-  const sizeOf = (option: TradingSymbol) =>
-    Math.abs(held.find(({ tradingSymbol }) => tradingSymbol === option)?.netQuantity ?? 0);
+  const sizeOf = (option: TradingSymbol) => Math.abs(netQuantityIn(held, option));
   const before = lastHeld(cache).get(account.id) ?? [];
   lastHeld(cache).set(account.id, held);
   // Most rows have not changed, and stand where they stood.

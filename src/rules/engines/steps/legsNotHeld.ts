@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { type OrderLeg, shiftedSymbol } from '../../../execution';
 import { quantityOnItsWay } from '../../../execution/underway';
 import {
+  netQuantityIn,
   positionsStoryKey,
   primaryBrokerKey,
   setting,
@@ -25,7 +26,7 @@ const heldFor = (
 ): number | undefined => {
   const story = cache.getQueryData(positionsStoryKey(accountId));
   if (!story) return undefined;
-  const net = story.data.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+  const net = netQuantityIn(story.data, tradingSymbol);
   const entering = quantityOnItsWay(cache, accountId, tradingSymbol, opposite(action));
   return entering + (action === 'SELL' ? net : -net);
 };
