@@ -32,5 +32,8 @@ export default defineConfig({
     testTimeout: 120_000,
     hookTimeout: 180_000,
     expect: { poll: { timeout: 50_000 } },
+    // Only what fails is to be read: no logs of passing tests, and no list of those that play a few seconds.
+    silent: 'passed-only',
+    slowTestThreshold: 10_000,
   },
 });
