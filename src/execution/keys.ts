@@ -21,7 +21,7 @@ export const orderBookKey = (accountId: number) =>
 /** Account whose day the MTM history window shows. */
 export const mtmHistoryAccountKey = cacheKey<number>()('mtmhistory-selected-broker');
 
-/** With which the keys of all order flows begin. */
+/** The keys of all order flows begin with this. */
 const orderFlowsMutationKey = ['xts', 'interactive'] as const;
 
 /** Mutations that screens watch, to show that orders are on their way. `key` tells the callers apart. */

@@ -61,8 +61,8 @@ const VERIFY_AGAIN_MS = 2000;
 const verifying = new WeakSet<QueryClient>();
 
 /**
- * After a paper order without a clear answer: until the account service tells the book, the page shows the order as
- * executed, and would take its position for closed. No stream ever corrects that.
+ * Reads the paper book after an order without a clear answer, until the account service tells it. Meanwhile the page
+ * shows the order as executed, and would take its position for closed. No stream ever corrects that.
  */
 export const verifyPaperBook = async (cache: QueryClient): Promise<void> => {
   if (verifying.has(cache)) return;

@@ -22,18 +22,18 @@ export interface OrderTicket {
   isSingleOrder?: boolean;
   /** Copies an order of the primary, as its stream reports it, to the family accounts. */
   isThirdPartyOrder?: boolean;
-  /** Of such a copy: the program knows nothing else of the order. */
+  /** For such a copy: the program has not placed the primary's order itself. */
   isOutside?: boolean;
-  /** Of such a copy: the price at which the primary has traded, where its broker tells. */
+  /** For such a copy: the price at which the primary has traded, where its broker tells. */
   tradedAt?: number;
   /**
-   * Such a copy, or an exit, comes late: an account may have been closed meanwhile, and is not taken below its share of what
-   * the primary holds by now.
+   * Such a copy, or an exit, comes late. The account may have been closed meanwhile, so it is not taken below its share
+   * of what the primary holds by now.
    */
   isLate?: boolean;
   /**
-   * Of the copy of an exit that is owed: when the primary's order was decided, on the page's clock. An account that has
-   * tried to pay since then copies only what it still owes.
+   * For the copy of an exit that is owed: when the primary's order was decided, on the page's clock. An account that
+   * has tried to pay since then copies only what it still owes.
    */
   owedSince?: number;
   /** The settings decide when absent. */
@@ -48,15 +48,15 @@ export interface OrderTicket {
   logContext?: LogContext;
   /** An order tag to use unchanged. */
   orderUniqueIdentifier?: string;
-  /** Of a price rule's exit: its tag names the rule, and the strike that is sold when it has filled. */
+  /** For the exit of a price rule: its tag names the rule, and the strike that is sold once the exit has filled. */
   priceRule?: { code: PriceRuleCode; strike: number };
   /** Hand back executors that the caller runs, in place of orders that are already on their way. */
   returnExecutors?: boolean;
-  /** Exits a family account: passes the account's order stop and the one-lot minimum. */
+  /** Belongs to a safe exit: neither the account's order stop nor the one-lot minimum holds it up. */
   isExitSecondary?: boolean;
   /**
-   * Of the legs that go out together, by underlying: the lots of the smallest. An account that gets none of one of them
-   * gets none of the others. All legs share one record.
+   * The lots of the smallest of the legs that go out together, by underlying. An account that gets none of one leg gets
+   * none of the others. All legs share one record.
    */
   smallestLegLots?: Readonly<Record<string, number>>;
   /** Marks a correction of a reconcile; `held` is the net quantity that its reading has found. */
@@ -64,27 +64,27 @@ export interface OrderTicket {
   /** Meant to close or reduce a position: on each account it is cut to what is left to close. */
   isExit?: boolean;
   /**
-   * Of what a level does, also of what it opens: the exit that each account owes until it has closed its share. `exitByLevel`
-   * gives the id.
+   * Names a level's exit, which each account owes until it has closed its share. What the level opens has it as well.
+   * `exitByLevel` gives the id.
    */
   exitId?: string;
-  /** Of such an exit: it has failed before, and a standing notice says so. */
+  /** The exit has failed before, and a standing notice says so. */
   isRepeat?: boolean;
-  /** Of an exit: what it closes is opened at another strike. */
+  /** For an exit: what it closes is opened again at another strike. */
   isPartOfRoll?: boolean;
-  /** Of an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
+  /** For an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
   isWhole?: boolean;
-  /** Of what a roll opens, and of a hedge: the units on an account that it is to match, also where the share is less. */
+  /** For what a roll opens, and for a hedge: the units on an account to be matched, also where the share is less. */
   matchedOn?: (accountId: number) => number;
-  /** Covers a sale, and is for no more than that where a limit has cut it. */
+  /** The order covers a sale. Where a limit has cut the sale, the order is cut as well. */
   isHedge?: boolean;
-  /** Of an entry: the rule that opens by it. */
+  /** For an entry: the rule that opens a position by it. */
   rule?: string;
   /** The sale that a price rule's exit has announced by its tag. */
   isForeseen?: boolean;
 }
 
-/** Whoever places legs says whose exit they are. The exits of a roll go with what it opens, unless a level has asked for it. */
+/** Whoever places legs names their exit. The exits of a roll belong to what it opens, unless a level asked for it. */
 export type ExitOwner =
   { isRoll: true; isLevel?: false; exitId?: undefined } | { exitId: string | undefined };
 
@@ -112,11 +112,11 @@ export interface OrderExecutor {
   execute: () => Promise<OrderResult | null>;
   /** For an order that is not sent after all: it counts as on its way until it is answered or dropped. */
   drop: () => void;
-  /** Before it is sent: it goes out for less. */
+  /** Cuts the order to fewer units before it is sent. */
   cutTo: (quantity: number) => void;
   /** After a failure: the broker may have taken the order all the same. */
   isUnclear?: boolean;
-  /** An exit that the trader has pressed finds nothing left to close, and is not sent. */
+  /** The trader has pressed an exit that finds nothing left to close, so it is not sent. */
   isNeedless?: boolean;
   /** After an answer: the broker has rejected the order since, or what was left of it. */
   isRejected?: () => boolean;
@@ -141,7 +141,7 @@ export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'correct
   isExit?: boolean;
   /** Covers the sales of its series, and is bought only at the accounts that make one. */
   isHedge?: boolean;
-  /** Whose it is: the exit of that rule calls it off, and the legs of several rules may go out together. */
+  /** The rule whose leg it is: the exit of that rule calls it off. Legs of several rules may go out together. */
   rule?: string;
 }
 
@@ -151,14 +151,14 @@ export interface StreamedOrder {
   instrumentId: InstrumentId;
   side: Side;
   quantity: number;
-  /** Of what it has filled, where its broker tells. */
+  /** The average price of what has filled, where the broker tells. */
   averagePrice?: number;
   tag: string;
   /** Why the broker has ended it. */
   reason: string;
   /** The broker's own row, for the log. */
   row: object;
-  /** The limit that the trader has named himself: it is placed at no other price. */
+  /** The limit that the trader has named himself. The order is placed at no other price. */
   ownPrice?: number;
 }
 
@@ -179,7 +179,7 @@ export interface PaperOrderRow {
   tag: string;
   status: 'New' | 'Execute';
   order_id?: string | number;
-  /** Tells those apart that have no id yet. */
+  /** Tells rows apart that have no id yet. */
   place?: number;
 }
 
@@ -192,8 +192,8 @@ export interface OrderBookReply {
 export interface FailedBrokerEntry {
   broker: BrokerAccount;
   /**
-   * What was left when it gave up: numbers of open positions and of the program's own pending orders. Absent where a
-   * reload has cut it off.
+   * What was left when the safe exit gave up: numbers of open positions and of the program's own pending orders. Absent
+   * where a reload has cut it off.
    */
   details?: { positions: number; pendingOrders: number };
 }
@@ -246,7 +246,7 @@ export interface BrokerWisePositions {
   brokerDetails: ShownAccount;
   brokerId: number;
   positions: PricedPosition[];
-  /** Its positions are not known yet: it may hold any. */
+  /** The account's positions are not known yet: it may hold any. */
   isUnread?: boolean;
   mtm: AccountMtm | null;
   brokerName: BrokersAlias | '';

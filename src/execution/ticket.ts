@@ -13,7 +13,7 @@ export const copiedSymbol = (
     ? ticket.tradingSymbol
     : shiftedSymbol(account, ticket.tradingSymbol);
 
-/** A copy of less than a lot becomes one lot only where the account wants that. */
+/** Whether a copy is too small: less than a lot becomes one lot only where the account wants that. */
 export const isBelowMinimum = (
   ticket: OrderTicket,
   account: BrokerAccount,
@@ -24,7 +24,7 @@ export const isBelowMinimum = (
   return quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy);
 };
 
-/** 650 times 1.1 is a little more than eleven lots. */
+/** Rounds up to whole lots, leaving out the last digits: 650 times 1.1 comes out as a little more than eleven lots. */
 export const upToLots = (units: number, lotSize: number): number =>
   Math.ceil(Number((units / lotSize).toFixed(6))) * lotSize;
 
@@ -32,7 +32,7 @@ export const upToLots = (units: number, lotSize: number): number =>
 export const openingSide = ({ orderSide }: Pick<OrderTicket, 'orderSide'>) =>
   orderSide === 'BUY' ? 'SELL' : 'BUY';
 
-/** By the last price; 0 when there is none. */
+/** `price` is the last price, or 0 when there is none. */
 export const isStopPassed = (
   { side, stopPrice }: { side: Side; stopPrice: number },
   price: number,
@@ -46,7 +46,7 @@ export const failureText = (
 
 export const beingClosedText = (tradingSymbol: string): string => `${tradingSymbol} is being closed already`;
 
-/** It may wait all day, and is meant to. */
+/** An order at the trader's own price may wait all day, and is meant to. */
 export const isPricedByTrader = (ticket: OrderTicket): boolean => ticket.orderType === 'Limit';
 
 /** Stop-loss orders wait at the primary account's broker alone. */
@@ -58,7 +58,7 @@ export const tagOf = ({ orderUniqueIdentifier, priceRule }: OrderTicket): string
   return priceRule ? priceRuleTag(priceRule.code, priceRule.strike) : ORDER_TAG;
 };
 
-/** Of a roll the exit goes with what it opens, and a tag names an order that follows another. */
+/** Neither a roll's exit, which belongs to what the roll opens, nor an order whose tag says that it follows another. */
 export const isByHand = (ticket: OrderTicket): boolean =>
   !ticket.isPartOfRoll &&
   !ticket.isExitSecondary &&
@@ -66,10 +66,10 @@ export const isByHand = (ticket: OrderTicket): boolean =>
   !isPricedByTrader(ticket) &&
   !isStopLoss(ticket);
 
-/** Whether each account owes its share of what an exit is to close. A single order with an id pays such a share. */
+/** Whether each account owes its share of the exit. A single order with an `exitId` pays such a share. */
 export const isOwed = (ticket: OrderTicket): boolean =>
   ticket.isExit === true && (ticket.exitId !== undefined || (!ticket.isSingleOrder && isByHand(ticket)));
 
-/** Whether the trader closes by the order himself: no level repeats it, and no copy. */
+/** Whether the trader closes something himself by this order, and neither a level nor a copy does. */
 export const isExitByHand = (ticket: OrderTicket): boolean =>
   ticket.isExit === true && !ticket.isThirdPartyOrder && !ticket.exitId && isByHand(ticket);

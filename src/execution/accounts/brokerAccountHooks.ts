@@ -27,7 +27,7 @@ export const useBrokerCredential = () =>
 /** An account's MTM stop loss and target; follows every change of the list of accounts. */
 export const useBrokerSLTarget = (accountId: number) => useCacheEntry(accountSlTargetKey(accountId));
 
-// Each answers the list of accounts after the change. A list that is not empty goes through
+// Each of these hooks answers the list of accounts after the change. A list that is not empty goes through
 // `getPrimaryBrokerFromBrokerData`, its primary account into the instrument store.
 export const useCreateBroker = () => {
   const cache = useQueryClient();

@@ -125,7 +125,7 @@ describe('the log', () => {
     change(2, { copyTradeStatus: 0 });
     change(2, { sl: -100 });
     change(3, { copyTradeStatus: 1, multiplier: 1, nifty_multiplier: 0 });
-    // Read anew before the answer to its change has come.
+    // The accounts are read anew before the answer to a change has come.
     const data = [before[0]!, before[1]!, account(3, { tag: 'Half', copyTradeStatus: 1, multiplier: 2 })];
     cache.setQueryData(brokerAccountsKey, { data });
     getPrimaryBrokerFromBrokerData(data, cache);

@@ -30,7 +30,7 @@ export const loadBrokerAccounts = async (cache: QueryClient): Promise<{ data: Br
   if (!token) return null;
   const reply = await askAccountService('fetchBrokerCredentials', token);
   const data = reply?.data;
-  // Taken for an empty list, a broken reply would make the user a paper trader.
+  // If a broken reply passed for an empty list, it would make the user a paper trader.
   if (!Array.isArray(data)) throw new Error('The account service answered without a list of accounts.');
   storeLimits(cache, data);
   return { ...reply, data: data.map(withNewSession) };

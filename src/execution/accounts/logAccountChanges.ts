@@ -10,7 +10,7 @@ const lastSeen = perPage((): { accounts?: readonly BrokerAccount[] } => ({}));
 /** In paper mode the primary has the id of the paper account. */
 const savedId = ({ id, masterId = id }: BrokerAccount): number => masterId;
 
-/** One line for each account whose copying or multipliers have changed: the calls that save them name only its id. */
+/** Logs each change of an account's copying or multipliers: the calls that save them name only its id. */
 export const logAccountChanges = (cache: QueryClient, accounts: readonly BrokerAccount[]): void => {
   const last = lastSeen(cache);
   const before = last.accounts ?? cache.getQueryData(brokerAccountsKey)?.data ?? [];

@@ -15,7 +15,10 @@ const KAMBALA_CASH = 'cash payin payout daycash unclearedcash brkcollamt collate
 
 type Fields = [place: string, total: string, available: string, utilized: string];
 
-/** Where the cached funds of an account have its margins, by its broker's own names: sums, less what has a minus before it. */
+/**
+ * Where an account's margins stand in its cached funds, by its broker's own names. Several names are added up, and one
+ * with a minus before it is taken off.
+ */
 const fields: Record<LiveBrokerKind, Fields> = {
   [BrokersAlias.XTS]: ['RMSSubLimits', 'cashAvailable', 'netMarginAvailable', 'marginUtilized'],
   [BrokersAlias.UPSTOX]: [
@@ -52,7 +55,7 @@ export const getMargins = (
   if (!fields[brokerName]) return { total: '0', available: '0', utilized: '0' };
   const [place, total, available, utilized] = fields[brokerName];
   const reply = valueAt(cache.getQueryData(balanceKey(id)), place);
-  // Kambala's has the same inside once more, or not.
+  // Kambala's reply may have another `data` inside.
   const sum = (names: string) => rupees(valueAt(reply, 'data') ?? reply, names).toFixed(1);
   return { total: sum(total), available: sum(available), utilized: sum(utilized) };
 };

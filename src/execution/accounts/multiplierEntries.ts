@@ -36,6 +36,6 @@ const positive = (value: unknown): number => Math.max(Number(value) || 0, 0);
 export const storedMargin = (entry: MultiplierEntry): number =>
   positive(entry.margins?.total || accountOfEntry(entry).margins?.total || entry.total_margin);
 
-/** The same, else the margin by the account's cached funds. */
+/** The margin that the entry brings along, else the one by the account's cached funds. */
 export const entryMargin = (cache: QueryClient, entry: MultiplierEntry): number =>
   storedMargin(entry) || positive(getMargins(cache, accountOfEntry(entry)).total);

@@ -24,7 +24,7 @@ export const createMultipleBrokerCredentials = async (
 let lastSave: Promise<unknown> = Promise.resolve();
 let nextSave: ReturnType<typeof setTimeout> | undefined;
 
-/** One save after the other: who comes second finds most of them saved. */
+/** Saves the open sessions, one save after the other: whoever comes second finds most of them saved. */
 export const saveSessions = (cache: QueryClient, wait = nextPause()): Promise<BrokerAccount[]> => {
   const saved = lastSave.then(() => saveTogether(openedSessions(), cache));
   lastSave = saved.then(() => {
@@ -34,7 +34,7 @@ export const saveSessions = (cache: QueryClient, wait = nextPause()): Promise<Br
   return saved;
 };
 
-/** One account that the account service does not take would keep it from all. */
+/** Saves sessions together, else one by one: a single one that the account service does not take would stop all. */
 const saveTogether = async (
   sessions: readonly OpenedSession[],
   cache: QueryClient,
@@ -53,7 +53,7 @@ const saveTogether = async (
   }
 };
 
-/** The account service is there, and stumbles over what it is sent. */
+/** Whether the account service has answered, but stumbles over what it was sent. */
 const isOverContent = (failure: unknown): boolean =>
   [400, 413, 422, 500].includes(catchErrors(failure).statusCode ?? 0);
 
@@ -67,13 +67,13 @@ const save = async (sessions: readonly OpenedSession[], cache: QueryClient): Pro
   });
   if (!reply?.data)
     throw new Error(reply?.message ?? 'The account service has answered without a list of accounts.');
-  // A slow save puts back what has been changed meanwhile.
+  // A slow save has put back what was changed meanwhile, so the sessions are saved again.
   if (JSON.stringify(unsaved()) !== JSON.stringify(logins)) return save(sessions, cache);
   for (const session of sessions) noteSaved(session);
   return reply.data;
 };
 
-/** With the account as it is now, without the marks that the primary's record bears in paper mode. */
+/** A login with the account as it is now, without the marks that the primary's record bears in paper mode. */
 const loginOf = ({ account, login }: OpenedSession, cache: QueryClient): AccountLogin => {
   const listed = cache.getQueryData(brokerAccountsKey)?.data.find((each) => ownId(each) === account.id);
   const { masterId, isPaperTrade, tempName, ...present } = listed ?? account;

@@ -3,7 +3,7 @@ import { type BrokerAccount, pause, takesPart } from '../../model';
 import { askBroker, forgetNewSessions, noteNewSession, ownId } from '../../shell/gateway/page';
 import { nextPause } from '../nextPause';
 
-/** Their sessions begin on the broker's own page, or with a one-time code that he types. */
+/** Whether only the user can log an account in: on the broker's own page, or with a one-time code that he types. */
 const isLoggedInByUser = ({ brokerServer }: BrokerAccount): boolean =>
   isWebServer(brokerServer) || brokerServer === 'XTS-NirmalBang';
 
@@ -11,35 +11,35 @@ const isLoggedInByUser = ({ brokerServer }: BrokerAccount): boolean =>
 export const accountsToLogIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] =>
   accounts.filter((account) => takesPart(account) && !isLoggedInByUser(account));
 
-/** By account and the session that it has kept, why its broker has refused a new one. */
+/** Why a broker has refused a new session, by the account and the session that it has kept. */
 const refusals = new Map<string, string>();
 const keptSession = ({ id, token }: BrokerAccount) => `${id} ${token?.interactive_token}`;
 
-/** Empty where no login has been refused since the account got the session that it has. */
+/** Why the last login was refused. Empty where none was since the account got the session that it has. */
 export const refusedLoginOf = (account: BrokerAccount): string => refusals.get(keptSession(account)) ?? '';
 
-/** Not where the broker asks for the user, nor after a refusal: a wrong password that is sent again and again locks an account. */
+/** A reload logs in no account that needs the user or was refused: wrong passwords sent again and again lock it. */
 export const isLoggedInByReload = (account: BrokerAccount): boolean =>
   accountsToLogIn([account]).length > 0 && !refusedLoginOf(account);
 
 interface Opening {
-  /** As it was before. */
+  /** The account as it was before the login. */
   account: BrokerAccount;
   answer: Promise<LoginResult | LoginError>;
-  /** Once the session is open. */
+  /** Absent until the session is open. */
   login?: LoginResult;
 }
 export type OpenedSession = Opening & { login: LoginResult };
 
 /**
- * By account, the sessions that brokers are opening, or that the account service does not have yet. Each ends the one
- * before it: it is saved, however late, and who logs the account in meanwhile goes on with it.
+ * The sessions that brokers are opening, or that the account service does not have yet, by account. Each new session
+ * ends the one before. So it is saved, however late, and whoever logs the account in meanwhile goes on with it.
  */
 const openings = new Map<number, Opening>();
 
 export const isSessionUnsaved = (account: BrokerAccount): boolean => openings.has(ownId(account));
 
-/** Its new session is on its way. A reload would begin the login anew. */
+/** Whether the account's new session is on its way. A reload would begin the login anew. */
 export const isBeingLoggedIn = (account: BrokerAccount): boolean => {
   const opening = openings.get(ownId(account));
   return opening !== undefined && !opening.login;
@@ -47,20 +47,20 @@ export const isBeingLoggedIn = (account: BrokerAccount): boolean => {
 
 const isOpened = (opening: Opening): opening is OpenedSession => opening.login !== undefined;
 
-/** Those that the account service does not have yet. */
+/** Open sessions that the account service does not have yet. */
 export const openedSessions = (): OpenedSession[] => [...openings.values()].filter(isOpened);
 
-/** Not once a login by hand has ended it. */
+/** Whether a session still has to be saved: not once a login by hand has ended it. */
 export const isUnsaved = (opening: Opening): boolean => openings.get(opening.account.id) === opening;
 
 export const noteSaved = (opening: Opening): void => {
   if (isUnsaved(opening)) openings.delete(opening.account.id);
 };
 
-/** None is saved over a login by hand, or for an account that is deleted. */
+/** Forgets a new session, so that it is not saved over a login by hand, or for an account that is deleted. */
 export const dropOpening = (accountId: number): void => void openings.delete(accountId);
 
-/** Another user may sign in to the same page. */
+/** Forgets all sessions, because another user may sign in to the same page. */
 export const forgetSessions = (): void => {
   openings.clear();
   forgetNewSessions();
@@ -79,7 +79,7 @@ export const openSession = (account: BrokerAccount): Promise<LoginResult | Login
   return answer;
 };
 
-/** Without an answer the session of before may have ended all the same, and only an answer tells which one counts. */
+/** Asks until the broker answers: the old session may have ended in any case, and only an answer tells which counts. */
 const logIn = async (
   account: BrokerAccount,
   isWanted: () => boolean,
@@ -103,7 +103,7 @@ const noteAnswer = (opening: Opening, login: LoginResult | LoginError): void => 
   if (isFinal(login)) refusals.set(keptSession(account), login.message);
 };
 
-/** A broker who is asked too often may take the same login later. */
+/** Whether the same login would be refused again. A broker who is asked too often may take it later. */
 const isFinal = ({ error }: LoginError): boolean => isRefusal(error) || !catchErrors(error).statusCode;
 
 const failedLogin = (failure: unknown): LoginError => ({

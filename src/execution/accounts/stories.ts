@@ -4,16 +4,16 @@ import { cacheFamily } from '../../model/page';
 
 const shown = cacheFamily(positionsStoryKey);
 
-/** What an order for all accounts goes by at one that shows more; nothing at the others. */
+/** What an order for all accounts goes by, where an account shows more than that; nothing at the others. */
 export const storyOfToday = (cache: QueryClient, accountId: number): PositionsStory['ofToday'] => {
   const ofToday = shown.read(cache, accountId)?.ofToday;
-  // Beside a primary that takes no orders he exits what the row of a family account shows.
+  // Where the primary takes no orders, the trader exits what the row of a family account shows.
   return ofToday && !setting(cache.getQueryData(userSettingsKey), 'disable_primary') ? ofToday : undefined;
 };
 
-/** An order for many accounts asks for them hundreds of times before it leaves. */
+/** An order for many accounts asks for the stories hundreds of times before it leaves. */
 export const stories = {
-  /** What the page shows of an account: an order for it alone is meant for that. */
+  /** What the page shows of an account. An order for that account alone goes by it. */
   readShown: shown.read,
   /** What an order for all accounts goes by. */
   read: (cache: QueryClient, accountId: number): Pick<PositionsStory, 'data'> | undefined => {

@@ -6,9 +6,9 @@ import type { Position } from './positionActions';
 type SizeRow = <Row extends Position>(row: Row) => Row;
 
 /**
- * Takes off a position what exits are closing at this moment: a share of that would close it a second time. One that they
- * close in full stays as it is, and the placement core says so. A size that is asked for twice is to be reached once: there
- * what is being opened counts as well.
+ * Takes off a position what exits are closing at this moment, as a share of that would close it a second time. A
+ * position that they close in full stays as it is, and the placement core says so. `withEntries` also counts what is
+ * being opened: a size that is asked for twice is reached once.
  */
 export const afterExits = (cache: QueryClient, accountId: number, withEntries = false): SizeRow => {
   const leavingOf = ({ tradingSymbol, netQuantity }: PositionsStoryRow) => {

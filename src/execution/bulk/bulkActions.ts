@@ -60,7 +60,7 @@ const storyOf = ({ cache, account }: BulkAction): PositionsStoryRow[] => {
   return story.data;
 };
 
-/** An exit of all that is open. It stands in for the exits that are closing it already. */
+/** Whether an exit is for all that is open. Then it stands in for the exits that are closing it already. */
 const isWhole = ({ isPercentage, quantity }: ActionSize): boolean => isPercentage && quantity === 1;
 
 const lotsOf = (cache: QueryClient): Lots => {
@@ -132,9 +132,10 @@ const tellOfClosed = (action: BulkAction): void => {
 };
 
 /**
- * Nothing is opened any more by what was ordered before an exit of everything, on any account that takes it. What only
- * closes a family account's position goes on where the primary holds none of the option: no exit comes there. Resolves
- * when the copies are exited that have left before the primary's own order; nothing where there are none.
+ * Keeps orders from before an exit of everything from opening anything, on any account that takes the exit. An order
+ * that only closes a family account's position goes on if the primary holds none of the option, because no exit comes
+ * there. Resolves when the copies are exited that have left before the primary's own order; nothing where there are
+ * none.
  */
 const callOffWaiting = (action: BulkAction): Promise<FlowResult> | undefined => {
   const { cache, account, isSingleOrder, filters, setTimestamp, logContext, exitId } = action;
@@ -158,7 +159,7 @@ const callOffWaiting = (action: BulkAction): Promise<FlowResult> | undefined => 
   };
   const queued = queuedEntries(cache, account.id).filter(({ tradingSymbol }) => isMeant(tradingSymbol));
   takers.forEach(callOffAt);
-  // What a key or a rule has just begun is not counted yet, and may leave in the moment when it is.
+  // An order that a key or a rule has just begun is not counted yet, and may leave in the moment when it is.
   const stopListening = listenForEntries(cache, (accountId, tradingSymbol, order) => {
     const place = takers.find(({ taker }) => taker.id === accountId);
     if (!place) return;

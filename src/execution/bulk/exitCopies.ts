@@ -7,20 +7,20 @@ import type { QueuedEntry } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderLeg, OrderTicket } from '../records';
 import { copiedSymbol, openingSide } from '../ticket';
 
-/** The orders of all accounts are decided one after the other. */
+/** The orders of all accounts are decided one after the other, all within this time. */
 const TOGETHER_MS = 100;
 
 interface CopiesExit extends FlowPage, Pick<OrderTicket, 'logContext'> {
   exitId: string | undefined;
   primary: BrokerAccount;
   family: readonly BrokerAccount[];
-  /** Of options that the primary does not hold. */
+  /** Entries of options that the primary does not hold. */
   calledOff: readonly QueuedEntry[];
 }
 
 /**
- * An exit of everything keeps the primary from opening a position that a quicker family account has opened by then, or is
- * about to. Closes that one, and nothing of what the account has held before.
+ * An exit of everything may keep the primary from opening a position that a quicker family account has opened by then,
+ * or is about to. Closes that position, and nothing of what the account has held before.
  */
 export const exitCopies = ({
   primary,

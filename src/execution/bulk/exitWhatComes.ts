@@ -24,9 +24,9 @@ export interface WholeExit extends ActionSize, Pick<OrderTicket, 'logContext' | 
   lots: Lots;
   /** Which positions the exit means. */
   choose: (rows: Position[]) => Position[];
-  /** What it has ordered for the positions that were open. */
+  /** What the exit has ordered for the positions that were open. */
   served: readonly PositionOrder[];
-  /** On the page's clock, where the exit comes late: what has been ordered since is meant to stay. */
+  /** For an exit that comes late: what has been ordered since this moment of the page's clock is meant to stay. */
   until?: number;
 }
 
@@ -37,8 +37,8 @@ export const rowsToCome = (cache: QueryClient, accountId: number, orders: 'all' 
   );
 
 /**
- * The share of an exit of everything that falls to what orders are opening at that moment, whoever has sent them. Each
- * option gives its share once. The placement core lets these exits wait for the entries.
+ * Exits what orders on their way are opening at the moment of an exit of everything, whoever has sent them. Each option
+ * gives its share once. The placement core lets these exits wait for the entries.
  */
 export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undefined> => {
   const { cache, account, lots, served, until, isSingleOrder, quantity, isPercentage } = exit;

@@ -8,7 +8,7 @@ import type { FlowResult } from '../records';
 import type { WholeExit } from './exitWhatComes';
 import { ordersFor } from './positionActions';
 
-/** Closes the level's share of so many more units. What has been opened since the level acted stays. */
+/** Answers a function to close the level's share of more units. What has been opened since the level acted stays. */
 const moreOf = (exit: WholeExit, row: PositionsStoryRow): ((units: number) => Promise<FlowResult>) => {
   const { cache, account, lots, served, logContext, exitId, setTimestamp } = exit;
   const { tradingSymbol } = row;
@@ -18,7 +18,7 @@ const moreOf = (exit: WholeExit, row: PositionsStoryRow): ((units: number) => Pr
   const before = { since: performance.now(), opened, entering: entriesOf(cache, option).inFlight() };
   const ordered = served.find((order) => order.row.tradingSymbol === tradingSymbol)?.quantity ?? 0;
   return (units) => {
-    // Where other exits were to leave nothing, the share is one of all already.
+    // Where other exits were to leave nothing, the row still counts all that is held.
     const left = Math.min(held, Math.abs(row.netQuantity) + units);
     const netQuantity = Math.sign(row.netQuantity) * left;
     const [order] = ordersFor('exit', [{ ...row, netQuantity }], exit, lots);
@@ -32,8 +32,8 @@ const moreOf = (exit: WholeExit, row: PositionsStoryRow): ((units: number) => Pr
 };
 
 /**
- * A level closes its share of what the exits on their way leave. The trader may have taken the level of such an exit away, or
- * moved it: should its last order come to nothing, the new one closes its share of that as well.
+ * A level closes its share of what the exits on their way leave. The trader may have taken away the level of such an
+ * exit, or moved it. If the last order of that exit comes to nothing, the new level closes its share of that as well.
  */
 export const exitWhatStays = (exit: WholeExit, positions: readonly PositionsStoryRow[]): void => {
   const { cache, account, exitId } = exit;

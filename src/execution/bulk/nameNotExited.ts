@@ -23,7 +23,7 @@ export const nameCalledOff = (account: BrokerAccount, options: readonly string[]
   enqueueSnackbar(notice, { variant: 'info', brokerId });
 };
 
-/** An order that nobody sends now, and that would open a position or enlarge one. */
+/** Answers a function that tells whether an order rests and would open a position or enlarge one. */
 const isRestingEntry = (cache: QueryClient, { id }: BrokerAccount, held: Position[]) => {
   return (order: ListedOrder): boolean =>
     netQuantityIn(held, order.tradingSymbol) * (order.side === 'BUY' ? 1 : -1) >= 0 &&
@@ -55,7 +55,10 @@ const nameRestingEntries = async (
   return (await Promise.all(areShown)).some(Boolean);
 };
 
-/** The primary has nothing there that an exit could be copied from, or stands on the other side. */
+/**
+ * Names what a family account holds where no exit can be copied to it: the primary has nothing there, or stands on the
+ * other side.
+ */
 const nameFamilyPositions = (
   cache: QueryClient,
   account: BrokerAccount,
@@ -77,8 +80,8 @@ const nameFamilyPositions = (
 
 /**
  * After an exit that leaves nothing of what it is meant for, such as all that is sold: names the orders that rest and
- * are left alone, and what only a family account holds.
- * `exitAgain` runs when an order has filled of which the page had not heard. It is told when the exit was.
+ * are left alone, and what only a family account holds. `exitAgain` runs when an order has filled of which the page had
+ * not heard, and is told when the exit was.
  */
 export const nameNotExited = async (
   cache: QueryClient,

@@ -92,7 +92,7 @@ export const selectedPositions = (
     : rows.filter((row) => selection.has(normalized(row.tradingSymbol)));
 };
 
-/** Of what an exit can close: whole lots. Where their size is unknown the placement core refuses the order and says so. */
+/** Whole lots that an exit can close. If their size is unknown, the placement core refuses the order and says so. */
 const closable = (row: Position, lotSize: number): number => {
   const size = Math.abs(row.netQuantity);
   return size - (size % (lotSize || 1));
@@ -106,8 +106,8 @@ const isHedgeOf = (row: Position, sold: Position): boolean =>
   row.derivativeType === sold.derivativeType;
 
 /**
- * No greater part of a bought option goes than of the sold ones that it hedges. Small hedges would all go, as an exit takes
- * at least a lot of each, and what stays sold would have none.
+ * Sells no greater part of a bought option than is closed of the sold ones that it hedges. An exit takes at least a lot
+ * of each, so small hedges would all go, and what stays sold would have none.
  */
 const leaveHedges = <Row extends Position>(
   orders: readonly PositionOrder<Row>[],
@@ -145,7 +145,7 @@ export const ordersFor = <Row extends Position>(
   return action === 'exit' ? leaveHedges(orders, lots) : orders;
 };
 
-/** What brings each position to one size, in its own direction. Less than a lot stays as it is. */
+/** The orders that bring each position to one size, in its own direction. A difference of less than a lot stays. */
 export const ordersToMatch = (
   rows: readonly PositionsStoryRow[],
   targetQuantity: number,

@@ -39,7 +39,7 @@ const openPage = ({ settings = {}, isStanding = true } = {}) => {
   takeUpExits(cache, () => ({ ...level, isWanted: () => isStanding }));
 };
 
-/** Of 130 that are sold, an account has bought so many back. */
+/** Shows that an account has bought back so many of 130 sold units. */
 const show = (accountId: number, bought: number) => {
   const row = {
     tradingSymbol: CALL,
@@ -73,7 +73,7 @@ const exit = (quantity: number, exitId?: string) => {
   return Promise.resolve('refused');
 };
 
-/** The same of the copy of an exit that the primary has made outside the program. */
+/** The copy of an exit that the primary has made outside the program. It leaves no trace at any broker either. */
 const copy = (quantity: number) => {
   const kind = { isThirdPartyOrder: true, isOutside: true, orderQuantity: quantity };
   const ticket = ticketOf({ queryClient: cache, orderSide: 'BUY', isExit: true, ...kind });

@@ -20,8 +20,8 @@ import { claimDebt } from './payExits';
 /** A level, or a rule, whose exit is decided. Its record stands until the exit is paid. */
 export interface ActingLevel extends ExitWishes {
   /**
-   * Called once anybody owes the exit: another level may protect what it leaves from then on. Answers whether one stands in
-   * the place of this one, and acts by itself.
+   * Called once any account owes the exit: from then on another level may protect what the exit leaves. Answers whether
+   * another level has taken the place of this one, and acts by itself.
    */
   whenOwed?: (isResumed: boolean) => boolean;
   /** Ends the level, or arms it again, once it is known whether the primary has paid. */
@@ -30,7 +30,7 @@ export interface ActingLevel extends ExitWishes {
 
 interface Acting {
   level: ActingLevel;
-  /** How the debts end that decide on it. */
+  /** How those debts end by which the level is judged. */
   ends: Promise<End>[];
   isSettled?: boolean;
 }
@@ -43,7 +43,7 @@ export const isActing = (cache: QueryClient, name: string): boolean => {
   // Asked with every price.
   for (const [exitId, { isSettled, level }] of actingOn(cache)) {
     const isMeant = !isSettled && owedExits(cache).get(exitId)?.name === name;
-    // One that the trader has moved acts anew, whatever becomes of its last exit.
+    // A level that the trader has moved acts anew, whatever becomes of its last exit.
     if (isMeant && level.isWanted()) return true;
   }
   return false;
@@ -68,14 +68,14 @@ const isAnyPaid = (ends: Promise<End>[]): Promise<boolean> => {
   return Promise.any(paid).catch(() => false);
 };
 
-/** Others may be decided while these are awaited. */
+/** More debts may be added while the first ones are awaited. */
 const areAllPaid = async (ends: Promise<End>[]): Promise<boolean> => {
   let known: End[] = [];
   while (known.length < ends.length) known = await Promise.all(ends);
   return known.every((end) => end === 'paid');
 };
 
-/** Answers, once its orders are decided, whether anybody owes the exit who decides on its level. */
+/** Whether an account that decides on the level owes the exit. Answers once the exit's orders are decided. */
 const isOwedBy = async (
   cache: QueryClient,
   ends: Promise<End>[],
@@ -83,7 +83,7 @@ const isOwedBy = async (
 ): Promise<boolean> => {
   await pause(0);
   await Promise.race([answer, decisionsMade(cache)]);
-  // What is only about to be opened is exited later.
+  // Where the position is only about to be opened, its exit is decided later.
   if (ends.length === 0) await answer;
   return ends.length > 0;
 };
@@ -122,8 +122,8 @@ const act = async (
 };
 
 /**
- * Has a level close more once it is known how much, unless the trader has taken it away by then. Until that is decided it is
- * not spent.
+ * Has a level close more once it is known how much, unless the trader has taken the level away by then. Until then the
+ * level is not spent.
  */
 export const closeMoreLater = (
   cache: QueryClient,
@@ -163,8 +163,8 @@ export const exitByLevel = <Result>(
 };
 
 /**
- * Goes on with the exits of the last page. Until that is done their levels would act once more. One that has ended with the
- * page, by a sign-out or a switch to paper trading, is no more than an exit by hand.
+ * Goes on with the exits of the last page. Until that is done their levels would act once more. If a level has ended
+ * with its page, by a sign-out or a switch to paper trading, its exit counts as one by hand.
  */
 export const takeUpExits = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
   seeToPayment(cache);

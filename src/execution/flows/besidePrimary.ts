@@ -11,7 +11,7 @@ const optionOfPrimary = (cache: QueryClient, { ofPrimary, side }: Debt): ExitedO
   side,
 });
 
-/** With what is about to be opened, and without what is known to be closed, though the positions may lack both. */
+/** Units held, with what is about to be opened and without what is known to be closed. The positions may lack both. */
 const unitsHeld = (cache: QueryClient, option: ExitedOption): number => {
   const { tradedInFlight, tradedAtRest } = exitsOf(cache, option);
   const held = figuresOf(cache, option).held - tradedInFlight - tradedAtRest;
@@ -27,10 +27,10 @@ export const unitsBeyondPrimary = (cache: QueryClient, debt: Debt, account: Brok
 const exitsOfPrimary = (cache: QueryClient, debt: Debt): SideOrders =>
   exitsOf(cache, optionOfPrimary(cache, debt));
 
-/** Whether an exit of the primary's waits at its broker, beside its stop orders. */
+/** Whether an exit of the primary's waits at its broker. Stop orders do not count. */
 export const isPrimaryWaiting = (cache: QueryClient, debt: Debt): boolean =>
   exitsOfPrimary(cache, debt).isAnyExitListed;
 
-/** The same, or it is on its way. */
+/** Whether an exit of the primary's is on its way, or waits at its broker. */
 export const isPrimaryClosing = (cache: QueryClient, debt: Debt): boolean =>
   exitsOfPrimary(cache, debt).inFlight() > 0 || isPrimaryWaiting(cache, debt);

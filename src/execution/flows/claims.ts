@@ -2,21 +2,21 @@ import { perPage } from '../../model';
 import type { Debt, Left, OwedExit } from '../placement/owed/owedExits';
 import type { createOptionNotice } from '../placement/tell/optionNotice';
 
-/** What somebody knows of the level or the rule that exits. */
+/** What is known of the level or the rule that exits. */
 export interface ExitWishes {
-  /** Whether the trader still wants it. Nobody asks once the primary has paid. */
+  /** Whether the trader still wants the exit. Nobody asks once the primary has paid. */
   isWanted: () => boolean;
-  /** Of a target: whether it is still reached. Once some of it is closed, nobody asks. */
+  /** Whether the price of a target is still reached. Nobody asks once something has been closed. */
   isReached?: () => boolean;
 }
 
-/** How a debt ends: where it is not paid the trader keeps the position, or it is named for as long as it is open. */
+/** How a debt ends: it is paid, the trader keeps the position, or a notice names it for as long as it is open. */
 export type End = 'paid' | 'kept' | 'left';
 
 /** What the trader is told of a debt that is open for long. */
 export type Trouble = 'unknown' | 'resting' | 'following' | 'failed';
 
-/** A debt on its way to its end. */
+/** A debt that is being collected. */
 export interface Claim {
   exit: OwedExit;
   debt: Debt;
@@ -24,17 +24,17 @@ export interface Claim {
   ended: (end: End) => void;
   /** On the page's clock. */
   begunAt: number;
-  /** Of whose positions its figures are. */
+  /** The day of the positions from which its figures come. */
   day: string;
-  /** What was left to pay by the last of them. */
+  /** What was left to pay by the last figures. */
   left: Left;
-  /** It is being sent, or its account read. */
+  /** The exit is being sent, or the account's positions are being read. */
   isBusy?: boolean;
   triedAt?: number;
-  /** The units that it was sent for then. */
+  /** Units that the last try was for. */
   tried?: number;
   wait: number;
-  /** Of an exit that nobody wants any more: whether what had been sent by then may still close. */
+  /** Set for an exit that nobody wants any more: whether orders that had left by then may still close. */
   mayFill?: () => boolean;
   trouble?: Trouble;
   say?: ReturnType<typeof createOptionNotice>;

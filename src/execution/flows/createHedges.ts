@@ -3,8 +3,8 @@ import type { OrderExecutor, OrderTicket } from '../records';
 import { unitsByAccount } from './runExecutors';
 
 /**
- * The hedge of a sale of so many units, at the accounts that make it, and at least a lot of it at each: where the sale is refused,
- * the hedge alone would be another trade.
+ * The orders that hedge a sale of so many units: at the accounts that sell, and at least a lot at each. Where the sale
+ * is refused, the hedge alone would be another trade.
  */
 export const createHedges = (
   hedge: OrderTicket & { returnExecutors: true },

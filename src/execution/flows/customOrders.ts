@@ -53,7 +53,7 @@ type CustomOrder = NamedOption &
 
 export type CustomSell = CustomOrder &
   Pick<OrderTicket, 'isForeseen'> & {
-    /** Of the sale and of its hedge. */
+    /** What the quantity is multiplied by, for the sale and for its hedge. */
     multipliers?: { sell: number; buy: number };
     /** Buy the same option further out of the money as well. */
     isHedge?: boolean;
@@ -120,7 +120,10 @@ const orNotice = async (
   }
 };
 
-/** What a level opens with its exit moves what the accounts hold, as a roll does. The exit has been asked for before it. */
+/**
+ * If a level also opens something, each account opens as much as its exit closes, as in a roll. The exit has been asked
+ * for before that.
+ */
 const closedByLevel = async (
   { isExit, exitId }: CustomOrder,
   { cache }: OrderSurroundings,
@@ -141,7 +144,7 @@ export const placeCustomBuy = (order: CustomOrder, page: OrderSurroundings): Pro
     return runLegs({ ...page, buys: [createOrderPromises({ ...ticket, isExit: order.isExit, matchedOn })] });
   });
 
-/** It was chosen for the selected underlying: the strikes of another lie closer together, or further apart. */
+/** Converts a distance chosen for the selected underlying: the strikes of another lie closer, or further apart. */
 const distanceFor = (underlying: string, chosen: number, { instrumentName }: OrderSurroundings): number => {
   const [own, selected] = [InstrumentIntervals[underlying], InstrumentIntervals[instrumentName]];
   if (underlying === instrumentName || !own || !selected) return chosen;

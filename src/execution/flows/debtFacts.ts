@@ -38,14 +38,17 @@ export const isFamilyAlone = (cache: QueryClient): boolean =>
 export const isLeading = (cache: QueryClient, { isPrimary }: Debt): boolean =>
   isPrimary || isFamilyAlone(cache);
 
-/** What the exit's own orders have done for a debt. It may close other options of the account as well. */
+/** What the exit's own orders have done for a debt. What they close of the account's other options does not count. */
 export const outcomeFor = (cache: QueryClient, { exitId }: OwedExit, debt: Debt): ExitOutcome => {
   const { accountId, tradingSymbol, side, closedBefore = 0 } = debt;
   const outcome = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exitId);
   return { ...outcome, closed: outcome.closed + closedBefore };
 };
 
-/** What has begun to close is closed, whatever the price does: at the primary or, where that takes no orders, at any account. */
+/**
+ * Whether an exit has closed anything: at the primary or, where that takes no orders, at any account. Then it goes on,
+ * whatever the price does.
+ */
 export const hasBegun = (cache: QueryClient, exit: OwedExit): boolean => {
   exit.hasBegun ||= [...exit.debts].some(
     (debt) => isLeading(cache, debt) && outcomeFor(cache, exit, debt).closed > 0,
@@ -54,8 +57,8 @@ export const hasBegun = (cache: QueryClient, exit: OwedExit): boolean => {
 };
 
 /**
- * Whether an exit's own orders have closed all that they were to close: what is still owed is another exit's. Of one by hand
- * only those count that have been sent again.
+ * Whether an exit's own orders have closed all that they were meant to close. Then what is still owed belongs to
+ * another exit. For an exit by hand, only orders that were sent again count.
  */
 export const hasClosedItsPart = (cache: QueryClient, exit: OwedExit, debt: Debt): boolean => {
   if (!debt.own || isAlone(cache, debt)) return false;
@@ -63,7 +66,7 @@ export const hasClosedItsPart = (cache: QueryClient, exit: OwedExit, debt: Debt)
   return closed >= debt.own && resting + leaving === 0;
 };
 
-/** What waits at the broker. Stop orders give way to an exit. */
+/** Units that wait at the broker, without stop orders: those give way to an exit. */
 const unitsResting = (cache: QueryClient, { accountId, tradingSymbol, side }: Debt): number => {
   const stops = sideOrdersOf(cache, accountId, tradingSymbol, side).restingStops.units;
   return quantityResting(cache, accountId, tradingSymbol, side) - stops;
@@ -77,9 +80,9 @@ const isResting = (cache: QueryClient, debt: Debt): boolean => {
 };
 
 /**
- * The debt of the primary's that an account waits for. What copies the primary's fills waits for these, and so does an
- * exit that nobody has refused: the trader may have cancelled it. What was refused waits only until the primary's broker
- * has taken its own.
+ * The primary's debt that an account waits for. An account that copies the primary's fills always waits for them. An
+ * exit that nobody has refused waits as well, as the trader may have cancelled it. A refused exit waits only until that
+ * of the primary rests at its broker.
  */
 const awaitedBy = (
   cache: QueryClient,
@@ -93,7 +96,7 @@ const awaitedBy = (
       (isCopied || reason === undefined || !isResting(cache, debt)),
   );
 
-/** What the next look goes by, beside the facts of its moment. */
+/** What one look leaves to the next, which finds out all other facts anew. */
 export interface Standing {
   waitsFor?: Debt['waitsFor'];
   /** The trader has taken the level away, and what had been sent by then may still close. */
@@ -101,8 +104,8 @@ export interface Standing {
 }
 
 /**
- * The primary owes nothing of an exit by hand any more, though one still waits at its broker: a stop order has filled there in
- * its place, and the trader may take it back.
+ * Whether a stop order has filled at the primary in place of an exit by hand. The primary owes nothing any more, though
+ * an exit still waits at its broker, which the trader may take back.
  */
 const isPaidByStop = (cache: QueryClient, { name, debts }: OwedExit, debt: Debt): boolean => {
   const isOfPrimary = ({ isPrimary, ofPrimary }: Debt) => isPrimary && ofPrimary === debt.ofPrimary;
@@ -111,8 +114,8 @@ const isPaidByStop = (cache: QueryClient, { name, debts }: OwedExit, debt: Debt)
 };
 
 /**
- * Each fact is looked up when it is asked for: debts are judged with every fill, most of them by the first few facts. Asking
- * changes nothing but what is settled for good by it: the goal (`isKnown`), and that an exit has begun (`isGoneBack`).
+ * Looks up each fact only when it is asked for: debts are judged with every fill, most of them by the first few facts.
+ * Asking settles two things for good: the goal (`isKnown`), and that an exit has begun (`isGoneBack`).
  */
 class FactsOfDebt {
   constructor(
@@ -134,7 +137,7 @@ class FactsOfDebt {
     return sideOrdersOf(this.cache, accountId, tradingSymbol, side);
   }
 
-  /** How it stood after the last look. */
+  /** How the debt stood after the last look. */
   get before(): Standing {
     return { waitsFor: this.debt.waitsFor, isUnwanted: this.claim.mayFill !== undefined };
   }
@@ -143,17 +146,17 @@ class FactsOfDebt {
     return this.debt.isPrimary;
   }
 
-  /** Such an exit is repeated at the family alone, unless the primary refuses it. */
+  /** An exit by hand is repeated at the family alone, and not at all if the primary refuses it. */
   get isByHand(): boolean {
     return this.exit.name === undefined;
   }
 
-  /** It has been owed for longer than an answer takes. */
+  /** Whether the debt has been open for longer than an answer takes. */
   get isLate(): boolean {
     return performance.now() - this.claim.begunAt >= nextPause();
   }
 
-  /** An account that is switched off or stopped, or is the primary no more, owes nothing. */
+  /** Whether the account still has to pay: not if switched off or stopped, nor if it became or ceased to be primary. */
   get isBound(): boolean {
     const { cache, account } = this;
     const { isPrimary, ofPrimary } = this.debt;
@@ -162,7 +165,7 @@ class FactsOfDebt {
     return (isPrimary ? isPrimaryNow : !isPrimaryNow && isFollowing) && !isStopped(cache, account.id);
   }
 
-  /** The positions tell what is owed. */
+  /** Whether the positions tell what is owed. */
   get isKnown(): boolean {
     return isKnown(this.cache, this.exit.exitId, this.debt);
   }
@@ -176,8 +179,8 @@ class FactsOfDebt {
   }
 
   /**
-   * It only looks paid, as later exits have closed a part of their own: it is that of a target whose price has gone back, or
-   * of an exit by hand, which the trader may take back while it rests.
+   * Whether the debt only looks paid, because later exits have closed a part of their own. That is asked for a target
+   * whose price has gone back, and for an exit by hand, which the trader may take back while it rests.
    */
   get isOvertaken(): boolean {
     const { cache, exit, debt, isByHand } = this;
@@ -191,7 +194,7 @@ class FactsOfDebt {
     return byLater > 0 && unitsOwed(cache, { ...debt, goal: goal + byLater }) > 0;
   }
 
-  /** The orders of a later exit are on their way: what these have filled may pass for the payment of this one. */
+  /** Whether orders of a later exit are on their way. What they have filled may pass for payment of this debt. */
   get isLaterLeaving(): boolean {
     const { accountId, tradingSymbol, goal } = this.debt;
     const isMeant: IsMeant = (later, exit) =>
@@ -199,24 +202,24 @@ class FactsOfDebt {
     return debtsOf(this.cache, accountId, tradingSymbol, isMeant).length > 0;
   }
 
-  /** The trader has taken the level away. Nobody asks once the primary has paid. */
+  /** Whether the trader has taken the level away. Nobody asks once the primary has paid. */
   get isUnwanted(): boolean {
     const { cache, exit, claim } = this;
     const isAsked = this.isPrimary || (isFamilyAlone(cache) && !exit.hasPaid);
     return isAsked && claim.wishes?.isWanted() === false;
   }
 
-  /** What its broker had by then may still close; or it has, and only the positions lack that. */
+  /** Whether orders that the broker had by then may still close, or have closed and only the positions lack that. */
   get maySentFill(): boolean {
     return (this.claim.mayFill ?? this.exits.watchSent())();
   }
 
-  /** The primary keeps the option after all. */
+  /** Whether the primary keeps the option after all. */
   get isKept(): boolean {
     return this.exit.kept.has(this.debt.ofPrimary);
   }
 
-  /** He has taken the level away, and what the primary has sent by then may still carry it out: the family follows. */
+  /** Whether orders of the primary may still carry out a level that the trader has taken away: the family follows. */
   get isPrimaryInDoubt(): boolean {
     const { claim, exit, debt } = this;
     return [...claimsOn(this.cache).open].some(
@@ -228,7 +231,7 @@ class FactsOfDebt {
     );
   }
 
-  /** On paper: the last page's exit may be carried out yet. */
+  /** Whether a paper exit of the last page may still be carried out. */
   get isUnanswered(): boolean {
     return this.debt.isUnanswered === true;
   }
@@ -237,12 +240,12 @@ class FactsOfDebt {
     return unitsOwed(this.cache, this.debt);
   }
 
-  /** What is on its way may still come to nothing. */
+  /** Whether orders on their way may still come to nothing. */
   get isAnyDoubtful(): boolean {
     return this.exits.doubtfulInFlight > 0;
   }
 
-  /** What the orders of later exits are still to close of their own parts pays nothing of one by hand. */
+  /** Units on their way; for an exit by hand, without what later exits still have to close of their own parts. */
   get leaving(): number {
     const { cache, exits, isByHand } = this;
     const { accountId, tradingSymbol, goal } = this.debt;
@@ -254,7 +257,7 @@ class FactsOfDebt {
     return exits.inFlight() - (isByHand ? sumOfDebts(cache, accountId, tradingSymbol, ofLater) : 0);
   }
 
-  /** What waits at the broker, beside stop orders. */
+  /** Units that wait at the broker, without stop orders. */
   get resting(): number {
     return unitsResting(this.cache, this.debt);
   }
@@ -263,19 +266,19 @@ class FactsOfDebt {
     return this.exits.isAnyWaiting;
   }
 
-  /** It would turn the position round, for a part of that has been closed in another way. */
+  /** Whether the resting exits would turn the position round, because a part of it has been closed in another way. */
   get isRestTooLarge(): boolean {
     return restsBeyondHeld({ cache: this.cache, ...this.debt });
   }
 
-  /** The primary's own exit that comes first: whether all of it rests at the broker. */
+  /** The primary's own exit, if this one has to wait for it: "resting" means that all of it rests at the broker. */
   get awaited(): 'open' | 'resting' | undefined {
     const { cache, exit, debt, isByHand } = this;
     const awaited = !debt.isPrimary && (debt.isCopied || isByHand) ? awaitedBy(cache, exit, debt) : undefined;
     return awaited && (isResting(cache, awaited) ? 'resting' : 'open');
   }
 
-  /** It was refused, and the account owes no other exit that would tell of it. */
+  /** Whether the exit was refused, and the account owes no other exit whose notice would say so. */
   get isRefusedAlone(): boolean {
     const { cache, debt } = this;
     const isOther: IsMeant = (other, exit) => other !== debt && isRepeatedNow(other, exit);
@@ -284,7 +287,7 @@ class FactsOfDebt {
     );
   }
 
-  /** The account closes no more than the primary. */
+  /** Whether the account closes no more than the primary. */
   get isHeldToPrimary(): boolean {
     return this.debt.isHeldToPrimary === true;
   }
@@ -298,29 +301,29 @@ class FactsOfDebt {
     return isPrimaryClosing(this.cache, this.debt);
   }
 
-  /** Who has cancelled an exit by hand, at the primary, or here where nothing of it waits any more. */
+  /** Who has cancelled an exit by hand: at the primary, or at this account if nothing of it waits here any more. */
   get cancelledBy(): 'trader' | 'unknown' | undefined {
     const { exit, debt, exits, isByHand, resting } = this;
     if (exit.isTakenBack) return 'trader';
     return isByHand && resting === 0 ? exits.day.cancelledBy(exit, debt.since) : undefined;
   }
 
-  /** There is no exit of the primary's to wait for, or to make up for. */
+  /** Whether the primary takes no orders, so that there is no exit of its own to wait for, or to make up for. */
   get isFamilyAlone(): boolean {
     return isFamilyAlone(this.cache);
   }
 
-  /** Of a target: its price has gone back before any of it was closed. */
+  /** Whether the price of a target has gone back before anything was closed. */
   get isGoneBack(): boolean {
     return this.claim.wishes?.isReached?.() === false && !hasBegun(this.cache, this.exit);
   }
 
-  /** A later exit closes as much with its own orders. */
+  /** Whether a later exit closes as much with its own orders. */
   get isPaidByLater(): boolean {
     return isPaidByLater(this.cache, this.debt);
   }
 
-  /** An exit sends no more than its own part where an earlier one is not repeated, or waits. */
+  /** How many units the exit may send: no more than its own part where an earlier exit is not repeated, or waits. */
   get ownPart(): number {
     const { cache, exit, debt } = this;
     const { accountId, tradingSymbol, goal, own } = debt;
@@ -330,7 +333,7 @@ class FactsOfDebt {
     return own - closed - resting - leaving;
   }
 
-  /** The copy of the primary's fill may be on its way. Without a reason, a try that is young says nothing yet. */
+  /** Without a reason, a young try says nothing yet: the copy of the primary's fill may be on its way. */
   get hasFailed(): boolean {
     const { triedAt, wait } = this.claim;
     const isOverdue = triedAt !== undefined && performance.now() >= triedAt + wait;
@@ -346,7 +349,7 @@ class FactsOfDebt {
 export type DebtFacts = { readonly [Name in keyof FactsOfDebt]: FactsOfDebt[Name] };
 
 export const factsOf = (cache: QueryClient, claim: Claim, account: BrokerAccount): DebtFacts => {
-  // Once seen, that holds.
+  // Once this has been true, it stays true.
   claim.debt.isHeldToPrimary ||= isPaidByStop(cache, claim.exit, claim.debt);
   return new FactsOfDebt(cache, claim, account);
 };

@@ -4,23 +4,23 @@ import type { DebtFacts, Standing } from './debtFacts';
 export type Verdict =
   | {
       end: End;
-      /** Its own orders have closed it. What it stood on is still owed. */
+      /** The exit's own orders have closed its part. The earlier debts that it stood on are still owed. */
       isByItself?: boolean;
     }
   | (Standing & {
       trouble?: Trouble;
-      /** To be sent again. */
+      /** Units to be sent again. */
       units?: number;
-      /** Its broker has taken it after all. */
+      /** The broker has taken the exit after all. */
       isTaken?: boolean;
     });
 
-/** The trader keeps the position. Where he has not said so himself, it is named for as long as it is open. */
+/** The trader keeps the position. If he has not said so himself, the position is named for as long as it is open. */
 const givenUp = ({ isByHand, cancelledBy }: DebtFacts): Verdict => ({
   end: isByHand && cancelledBy !== 'trader' ? 'left' : 'kept',
 });
 
-/** What is to be done about a debt now. Each line takes for granted that none above it applies. */
+/** What to do about a debt now. Each line takes for granted that none above it applies. */
 export const verdictOn = (facts: DebtFacts): Verdict => {
   const { before } = facts;
   const unknown: Verdict = { trouble: facts.isLate ? 'unknown' : undefined };
@@ -36,19 +36,19 @@ export const verdictOn = (facts: DebtFacts): Verdict => {
   return verdictOnOpen(facts);
 };
 
-/** The same for a debt that is neither paid nor given up. */
+/** What to do about a debt that is neither paid nor given up. */
 const verdictOnOpen = (facts: DebtFacts): Verdict => {
   const { isPrimary, isByHand, owed } = facts;
-  // Whoever watches the exit says that its answer is late.
+  // `watchExit` tells the trader that the answer is late.
   if (facts.isAnyDoubtful) return { trouble: facts.isFailureTold ? 'failed' : undefined };
   const { leaving } = facts;
-  // It is paid, and only the positions lack that; or what it is to close is about to be opened.
+  // The debt is paid, and only the positions lack that. Or the units to close are still about to be opened.
   if (leaving >= owed) return {};
   const due = Math.max(0, owed - leaving - facts.resting);
   const resting: Verdict = { trouble: facts.mayRestFill ? 'resting' : undefined };
   if (isPrimary && isByHand) {
     if (due > 0) return givenUp(facts);
-    // The rest takes its place.
+    // A new order for what is left takes the place of the resting one.
     return facts.isRestTooLarge ? { ...resting, units: owed } : resting;
   }
   const { awaited } = facts;

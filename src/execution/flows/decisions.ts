@@ -3,7 +3,7 @@ import { pause, perPage } from '../../model';
 
 const lookupsOn = perPage(() => new Set<Promise<unknown>>());
 
-/** For what an order flow looks up before its orders count as on their way. */
+/** Wraps what an order flow looks up before its orders count as on their way: `decisionsMade` waits for it. */
 export const whileDeciding = <Found>(cache: QueryClient, lookup: Promise<Found>): Promise<Found> => {
   const lookups = lookupsOn(cache).add(lookup);
   const forget = () => lookups.delete(lookup);

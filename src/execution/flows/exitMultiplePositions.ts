@@ -35,7 +35,7 @@ type LegOrders = ExitOwner &
 
 const isOpening = ({ isExit, positionBroker }: OrderLeg) => !isExit && !positionBroker;
 
-/** Of the legs that a rule opens together, by underlying: the lots of the smallest. */
+/** The lots of the smallest leg that a rule opens together with others, by underlying. */
 const smallestLegsOf = (
   rule: OrderLeg['rule'],
   { legs, isRoll, cache }: LegOrders,
@@ -89,7 +89,7 @@ interface LegTicket {
   ticket: OrderTicket & { returnExecutors: true };
 }
 
-/** The exit whose place a new leg takes. A rule that moves neighbours may have netted it away. */
+/** The exit whose place a new leg takes; none where the entry of a neighbour that moves, too, has cancelled it out. */
 const exitBefore = (entry: OrderLeg, legs: readonly OrderLeg[]): OrderLeg | undefined => {
   const ofSeries = legs.filter((leg) => seriesOf(leg.tradingSymbol) === seriesOf(entry.tradingSymbol));
   const entries = ofSeries.filter((leg) => !leg.isExit && leg.action === entry.action);
@@ -97,7 +97,7 @@ const exitBefore = (entry: OrderLeg, legs: readonly OrderLeg[]): OrderLeg | unde
   return exits[entries.indexOf(entry)];
 };
 
-/** A roll moves what each account holds: its exits are decided first, and each new strike goes by what its own closes. */
+/** Decides the exits of a roll first. Each new strike then gets as much on an account as its exit closes there. */
 const decideRoll = (tickets: readonly LegTicket[]): Map<OrderLeg, OrderExecutor[]> => {
   const decided = new Map<OrderLeg, OrderExecutor[]>();
   for (const { leg, ticket } of tickets) if (leg.isExit) decided.set(leg, createOrderPromises(ticket));
@@ -126,7 +126,7 @@ const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
   );
   const decided =
     orders.isRoll && !isOnPaper(cache) ? decideRoll(tickets) : new Map<OrderLeg, OrderExecutor[]>();
-  /** The sales come before their hedges: these go only where they are made. */
+  /** Sales are decided before their hedges, because a hedge is bought only where its sale is made. */
   const ordersOf = ({ leg, ticket }: LegTicket): OrderExecutor[] => {
     const known = decided.get(leg);
     if (known) return known;
@@ -180,7 +180,7 @@ export const exitMultiplePositions = async (input: LegOrders): Promise<FlowResul
       enqueueSnackbar(`The roll is not sent: ${refusal}`, { variant: 'error' });
       return 'refused';
     }
-    // By hand he may close the other side so, and the other rules have asked before.
+    // By hand the trader may close the other side in this way, and the other rules have asked before.
     const hedges = isLevel ? hedgesInTheWay(legs, stories.read(cache, primaryBroker.id)?.data ?? []) : [];
     if (hedges.length === 0) return await placeLegs(orders);
     const notice = `Only the exit of the roll is sent: the new position would close your ${namesOf(hedges)}`;

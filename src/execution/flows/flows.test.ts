@@ -90,7 +90,7 @@ describe('custom orders', () => {
     await sell({ isHedge: true, type: 'PE' }, { nifty_hedge_roundoff: 100 });
     expect(placed[0]).toBe('BUY 65 NIFTY 29DEC2026 PE 24100 id of 24100');
     placed.length = 0;
-    // Four strikes, as far as the distance is in the selected underlying.
+    // Four strikes away, because the distance is four strikes of the selected underlying.
     await sell({ isHedge: true, hedgeDistance: 200, tradingSymbol: 'SENSEX 31DEC2026 CE 80000' });
     expect(placed[0]).toBe('BUY 65 SENSEX 31DEC2026 CE 80400 id of 80400');
   });

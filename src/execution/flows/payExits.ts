@@ -50,7 +50,7 @@ const textOf = ({ name, level }: OwedExit, { reason }: Debt, trouble: Trouble) =
     if (name === undefined) return `the exit of ${list}`;
     return `${name} is passed, but ${name.endsWith(list) ? 'its exit' : `the exit of ${list}`}`;
   };
-  // What has a name but no place ends with its page.
+  // After a reload, nothing repeats an exit at the primary that has a name but no `level`.
   const advice = name === undefined || level ? ', or press (Ctrl + R)' : '';
   const texts: Record<Trouble, (list: string) => string> = {
     unknown: (list) => `it is not known yet whether ${list} is closed. Check the order book`,
@@ -74,8 +74,8 @@ const tell = (claim: Claim, account: BrokerAccount, trouble: Trouble | undefined
 };
 
 /**
- * What later exits have closed of a debt that is paid now is no part of what their own orders are to close. Beside one that is
- * not sent for now they close no more than their own part.
+ * Later exits may have paid a part of this debt with their orders. Their own part is still to be closed, so it grows by
+ * as much. Beside a debt that is not sent for now, they close no more than their own part.
  */
 const repayLater = (cache: QueryClient, exit: OwedExit, debt: Debt): void => {
   if (!isRepeatedNow(debt, exit)) return;
@@ -121,7 +121,7 @@ const sendAgain = async (
   await decisionsMade(cache);
 };
 
-/** Yesterday's figures are over. What is left is owed by those of a new reading. */
+/** Begins a new day for a debt. Yesterday's figures count no more: what is left is owed by those of a new reading. */
 const beginDay = async (cache: QueryClient, claim: Claim): Promise<void> => {
   const { debt, left } = claim;
   countAnew(debt, left);
@@ -130,7 +130,7 @@ const beginDay = async (cache: QueryClient, claim: Claim): Promise<void> => {
   debt.since = performance.now();
 };
 
-/** The account service may carry out the last page's exit late. Sent again before the book tells of that, it would close twice. */
+/** The account service may be late with the last page's exit. If sent again before the book tells, it closes twice. */
 const readAnswer = async (cache: QueryClient, claim: Claim): Promise<void> => {
   const { debt } = claim;
   if (!(await readPositionsAnew(cache, debt.accountId).catch(() => false))) return;
@@ -138,7 +138,7 @@ const readAnswer = async (cache: QueryClient, claim: Claim): Promise<void> => {
   claim.triedAt = debt.since;
 };
 
-/** He has taken the level away, but the order book still has its exit. */
+/** Tells the trader that the exit of a level that he has taken away still waits in the order book. */
 const nameWaiting = (account: BrokerAccount, { tradingSymbol }: Debt): void => {
   const brokerId = accountLabel(account);
   const notice = `${brokerId} : the exit of ${tradingSymbol} still waits at the broker, and may fill. To keep the position, cancel it in the order book.`;
@@ -149,7 +149,7 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
   const { exit, debt } = claim;
   claim.say?.(undefined);
   claimsOn(cache).open.delete(claim);
-  // The others go by it.
+  // Noted before this debt goes, as the exit's other debts go by it.
   hasBegun(cache, exit);
   exit.debts.delete(debt);
   if (how === 'paid') {
@@ -189,7 +189,7 @@ const whileBusy = async (claim: Claim, deed: Promise<void>): Promise<void> => {
   });
 };
 
-/** A broker that refuses everything is not asked at once. */
+/** A broker that refuses everything is not asked again at once. */
 const sendInTime = (cache: QueryClient, claim: Claim, account: BrokerAccount, units: number): void => {
   const { debt } = claim;
   const copyDelay = debt.isCopied ? setting(cache.getQueryData(userSettingsKey), 'copyDelay') : 0;
@@ -197,12 +197,12 @@ const sendInTime = (cache: QueryClient, claim: Claim, account: BrokerAccount, un
   // A broker that takes a few of its slices each time is not one that refuses everything.
   if (units < (claim.tried ?? 0)) claim.wait = nextPause();
   if (performance.now() < claim.triedAt + claim.wait || !isMarketOpen() || !account.token) return;
-  // What he closes himself may be about to be sent again, and pays a part of it.
+  // An exit by the trader himself may be about to be sent again, and would pay a part of this debt.
   if (debt.accountId === PAPER_ACCOUNT_ID && isAnyPaperOrderTried()) return;
   void whileBusy(claim, sendAgain(cache, claim, account, units));
 };
 
-/** All that follows from a verdict. What it changes of the debt is what other exits, and the next look, go by. */
+/** Does all that follows from a verdict. Other exits, and the next look, go by what it changes in the debt. */
 const carryOut = (cache: QueryClient, claim: Claim, account: BrokerAccount, verdict: Verdict): void => {
   const { exit, debt } = claim;
   if ('end' in verdict) {
@@ -232,7 +232,7 @@ const look = (cache: QueryClient, claim: Claim): void => {
   else end(cache, claim, account, 'left');
 };
 
-/** With the next story, at the latest after a while. */
+/** Waits for the next story, but not for long. */
 const nextLook = (cache: QueryClient): Promise<void> =>
   new Promise((resolve) => {
     const end = () => {
@@ -245,7 +245,7 @@ const nextLook = (cache: QueryClient): Promise<void> =>
   });
 
 /**
- * An account may have orders on their way of levels that the trader has taken away or moved. Answers how many of their units
+ * Orders may still be on their way for levels that the trader has taken away or moved. Answers how many of their units
  * have come to nothing, once that is known; nothing where there are no such orders.
  */
 export const unitsThatStay = (cache: QueryClient, option: ExitedOption): Promise<number> | undefined => {
@@ -266,8 +266,9 @@ export const unitsThatStay = (cache: QueryClient, option: ExitedOption): Promise
 };
 
 /**
- * The earlier exits first: what is given up of them, the later ones are not to send. But before them come those whose own
- * orders have closed their part, the latest first: that must not pass for the payment of an earlier one.
+ * The order in which debts are looked at. First come those whose own orders have closed their part, the latest first:
+ * otherwise that would pass for payment of an earlier debt. The others follow, the earliest first: what is given up of
+ * them, the later ones must not send.
  */
 const inTurn = (cache: QueryClient, claims: Iterable<Claim>): Claim[] =>
   [...claims]
@@ -278,12 +279,12 @@ const inTurn = (cache: QueryClient, claims: Iterable<Claim>): Claim[] =>
     .sort((one, other) => one.turn - other.turn)
     .map(({ claim }) => claim);
 
-/** One look for all, so that one notice tells of the accounts that fail together. */
+/** Looks at all debts together, so that one notice tells of the accounts that fail together. */
 const lookAtAll = async (cache: QueryClient): Promise<void> => {
   const claims = claimsOn(cache);
   if (claims.isLooking) return;
   claims.isLooking = true;
-  // Their orders count in a moment.
+  // The orders of a new exit count as in flight only in a moment.
   for (await pause(0); claims.open.size > 0; await nextLook(cache))
     for (const claim of inTurn(cache, claims.open)) look(cache, claim);
   claims.isLooking = false;
@@ -300,7 +301,7 @@ export const claimDebt = (
   noteExit(cache);
   return new Promise((ended) => {
     const left = leftToPay(cache, debt);
-    // On a page that was open over night they may be yesterday's.
+    // On a page that was open overnight, the figures may be yesterday's.
     const { day } = ordersOf(cache, debt.accountId);
     const terms = { begunAt: performance.now(), day, left, wait: nextPause() };
     claimsOn(cache).open.add({ ...terms, exit, debt, wishes, ended });

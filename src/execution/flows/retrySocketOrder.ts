@@ -43,11 +43,11 @@ type Kind = Pick<OrderTicket, 'isExit' | 'isWhole' | 'isOutside' | 'isLate' | 'o
 
 /** A stream's order that counts as on its way before it is placed. */
 export interface AnnouncedOrder extends Kind {
-  /** Ends that count. Answers whether anything of it is left to place. */
+  /** Ends the count. Answers whether anything of the order is left to place. */
   withdraw(): boolean;
 }
 
-/** Counts a copy or a retry from its event on: no exit may take its place while it waits for its time. */
+/** Counts a copy or a retry as on its way from its event on, so that no exit takes its place before it is placed. */
 export const announceSocketOrder = (
   queryClient: QueryClient,
   order: StreamedOrder,

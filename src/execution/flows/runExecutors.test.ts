@@ -44,7 +44,7 @@ it.each([
     cache: new QueryClient(),
     setTimestamp,
   });
-  // Nothing but the other half of its pair holds an order up.
+  // An order waits only for the other half of its pair.
   expect(events.slice(0, 4).every((event) => event.endsWith('starts'))).toBe(true);
   expect(events.indexOf(`1${first} ends`)).toBeLessThan(events.indexOf(`1${second} starts`));
   expect(events.indexOf('2s1 ends')).toBeGreaterThan(0);

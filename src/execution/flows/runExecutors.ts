@@ -15,7 +15,7 @@ export interface FlowPage {
 export const isOnPaper = (cache: QueryClient): boolean =>
   setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
 
-/** What of an order is not sent. */
+/** The part of an order that is not sent. */
 export type Unsent = Pick<OrderExecutor, 'label' | 'quantity' | 'tradingSymbol'>;
 
 /** Answers how many units of these orders an account gets. */
@@ -27,7 +27,7 @@ export const unitsByAccount =
 /** Sends the orders of one action, and knows what they have come to. */
 export class OrderRun {
   #isAnyMissing = false;
-  /** Also an order that the broker may have taken. */
+  /** Whether a broker has taken any of the orders, or may have. */
   #isAnyTaken = false;
 
   constructor(private readonly page: FlowPage) {}
@@ -61,7 +61,7 @@ export class OrderRun {
     for (const executor of executors) executor.drop();
   }
 
-  /** Of these orders no more than so many units are sent. */
+  /** Cuts these orders to so many units in all. */
   cutTo(executors: readonly OrderExecutor[], units: number): { left: OrderExecutor[]; unsent: Unsent[] } {
     const left: OrderExecutor[] = [];
     const unsent: Unsent[] = [];
@@ -90,7 +90,7 @@ export class OrderRun {
 /** An exit waits no longer for the order before it, whose answer may stay away until the connection is given up. */
 const EXIT_PATIENCE_MS = 1000;
 
-/** Whoever presses a key hears of it where nothing comes of that. */
+/** Tells the trader when nothing comes of the key that he has pressed. */
 const nameNeedless = (orders: readonly OrderExecutor[]): void => {
   if (orders.length === 0 || !orders.every(({ isNeedless }) => isNeedless)) return;
   const options = new Set(orders.map(({ tradingSymbol }) => tradingSymbol));
@@ -138,6 +138,6 @@ export const runLegs = async ({
   return run.end();
 };
 
-/** The same for a caller that does not ask whether each of its legs gave an order. */
+/** Does the same as `runLegs`, for a caller that does not ask whether each of its legs gave an order. */
 export const runExecutors = ({ buys = [], sells = [], ...run }: Run<OrderExecutor>): Promise<FlowResult> =>
   runLegs({ ...run, buys: buys.map((order) => [order]), sells: sells.map((order) => [order]) });

@@ -82,7 +82,7 @@ it('sells no more than has been bought, also where the legs form no pairs', asyn
         orders: [{ ...orderOf(CALL, 3), execute: isCutShort, isRejected: () => true } as OrderExecutor],
       },
     ],
-    // The neighbour is moved with it, and what is closed and opened there comes to one order.
+    // The neighbouring leg moves as well: what is closed and opened at its old strike comes to one order.
     makeSells: () => [[orderOf(NEXT, 2)], [orderOf(CALL.replace('24500', '24600'), 1)]],
     sold: [leg, leg],
   });

@@ -26,7 +26,7 @@ interface Roll extends FlowPage {
   buys: { leg: OrderLeg; orders: OrderExecutor[] }[];
   /** The orders of each sold leg. */
   makeSells: () => OrderExecutor[][];
-  /** What is sold. A paper roll may not get that far. */
+  /** The legs that are sold. A paper roll may end before it makes their orders. */
   sold: OrderLeg[];
 }
 
@@ -51,7 +51,7 @@ const reportUnsold = (
 const NOT_BOUGHT = 'the buy before it did not go through';
 const NOT_SOLD_BY_PRIMARY = 'the primary account has not sold it';
 
-/** What is to be bought on an account, with the orders that each leg has given there. */
+/** The legs to be bought on an account, each with its orders there. */
 const legsOn = (accountId: number, { buys }: Roll): Roll['buys'] => {
   const isMeant = ({ positionBroker }: OrderLeg) =>
     !positionBroker || positionBroker.id === accountId || accountId === PAPER_ACCOUNT_ID;
@@ -63,7 +63,7 @@ const legsOn = (accountId: number, { buys }: Roll): Roll['buys'] => {
 const buysOn = (accountId: number, roll: Roll): OrderExecutor[][] =>
   legsOn(accountId, roll).map(({ orders }) => orders);
 
-/** Whether an account should have held any of what it has nothing of to buy back. */
+/** Whether an account should hold any of the options of which it has nothing to buy back. */
 const isAnyMissed = async (roll: Roll, accountId: number): Promise<boolean> => {
   const { cache } = roll;
   const account = cache.getQueryData(brokerAccountsKey)?.data.find(({ id }) => id === accountId);
@@ -92,7 +92,7 @@ const PLACED_AGAIN_WITHIN_MS = 3000;
 const LOOK_AGAIN_MS = 100;
 const LOOK_AT_POSITIONS_MS = 1000;
 
-/** A market order fills at once, or is ended. What rests at its limit may wait all day, and the sale does not wait for that. */
+/** A market order fills at once, or is ended. The sale does not wait for one at a limit, which may rest all day. */
 const FILL_PATIENCE_MS = 1000;
 /** The order book may know of a fill before the positions do. */
 const LOOK_FOR_FILL_MS = 50;
@@ -134,7 +134,7 @@ const missingOf = async (roll: Roll, bought: readonly OrderExecutor[], since: nu
 const soldTwiceText = (options: string): string =>
   `a roll has sold the new strike, but not bought back ${options}. Close what is too much`;
 
-/** Says so until he has closed any of either. */
+/** Tells the trader that an account is short at both strikes, until he has closed any of either. */
 const nameSoldTwice = async (
   { cache }: Roll,
   { brokerId: accountId, tradingSymbol, label }: OrderExecutor,
@@ -155,7 +155,7 @@ const nameSoldTwice = async (
   takeBack();
 };
 
-/** Names what is rejected of a bought leg only once the sales beside it have left. */
+/** Names what a broker rejects of a bought leg after the sales beside it have left. */
 const nameLostBuy = async (
   roll: Roll,
   bought: readonly OrderExecutor[],
@@ -176,13 +176,13 @@ const nameLostBuy = async (
 
 interface BoughtLeg {
   units: number;
-  /** Of these: what the account lacks in the end. */
+  /** Units that the account lacks in the end. */
   missing: number;
 }
 
 /**
- * How many units of each leg are sold: no more than has been bought for it. A rule that moves neighbours may sell more legs than
- * it buys: then they share what is bought.
+ * How many units of each leg are sold: no more than has been bought for it. A rule that moves neighbouring legs may
+ * sell more legs than it buys: then they share what is bought.
  */
 const unitsToSell = (sales: readonly number[], bought: readonly BoughtLeg[]): number[] => {
   const roomBy = (legs: readonly BoughtLeg[]) =>
@@ -204,7 +204,7 @@ class SeriesRoll {
   readonly #begunAt = performance.now();
   readonly #primary: BrokerAccount | undefined;
   readonly #buysOfPrimary: OrderExecutor[][];
-  /** The new options that the primary does not sell, for its broker has refused an order of the roll: by the places of their legs. */
+  /** Places of the new legs that the primary does not sell, because its broker has refused an order of the roll. */
   readonly #refused = new Set<number>();
 
   constructor(
@@ -245,12 +245,12 @@ class SeriesRoll {
     return this.#primary?.id ?? 0;
   }
 
-  /** An account that has none of one option gives up the sale that goes with it, and not the whole roll. Answers the others. */
+  /** An account that has none of one option gives up only the sale that goes with it. Answers the other sales. */
   #dropUnheld(accountId: number, buys: OrderExecutor[][]): OrderExecutor[][] {
     const own = this.sells.map((orders) => orders.filter(({ brokerId }) => brokerId === accountId));
     const isWithout = (bought: OrderExecutor[][], place: number) =>
       buys.length === own.length ? bought[place]?.length === 0 : bought.some((orders) => orders.length === 0);
-    // An account that a limit keeps from the new option follows its primary out of the old one all the same.
+    // A limit may keep an account from the new option. It follows its primary out of the old one all the same.
     const isUnheld = (orders: OrderExecutor[], place: number) =>
       isWithout(buys, place) &&
       (!orders.every(({ isExit }) => isExit) || isWithout(this.#buysOfPrimary, place));
@@ -262,7 +262,7 @@ class SeriesRoll {
     return own.map((orders, place) => (isUnheld(orders, place) ? [] : orders));
   }
 
-  /** Answers what has become of each leg; nothing where none may be sold for them. */
+  /** Buys these legs, and answers what has become of each; nothing where no sale may follow. */
   async #buy(legs: OrderExecutor[][]): Promise<BoughtLeg[] | undefined> {
     if (!(await this.run.all(legs.flat()))) return undefined;
     const bought = await Promise.all(
@@ -272,7 +272,7 @@ class SeriesRoll {
       }),
     );
     const isNothing = ({ units, missing }: BoughtLeg) => units > 0 && missing === units;
-    // The family may get no copy of a part, but gets one of the sale.
+    // The family may get no copy of a part that has filled, but would get one of the sale.
     const isAnyUncopied = copiesItsFills(this.#primary) && bought.some(({ missing }) => missing > 0);
     return isAnyUncopied || bought.some(isNothing) ? undefined : bought;
   }
@@ -283,7 +283,7 @@ class SeriesRoll {
   }
 
   async #sell(orders: OrderExecutor[], place: number): Promise<void> {
-    // Nothing would watch it at an account that holds it alone.
+    // Nothing would watch the new option at an account that holds it alone.
     if (this.#refused.has(place)) {
       this.#giveUp(orders, NOT_SOLD_BY_PRIMARY);
       return;
@@ -294,7 +294,7 @@ class SeriesRoll {
     if (orders.length > 0 && orders.every(isRefused)) this.#refused.add(place);
   }
 
-  /** What is beyond so many units. Answers the orders that are left. */
+  /** Gives up what these orders would sell beyond so many units. Answers the orders that are left. */
   #giveUp(orders: OrderExecutor[], reason: string, beyond = 0): OrderExecutor[] {
     const { left, unsent } = this.run.cutTo(orders, beyond);
     reportUnsold([unsent], reason);
@@ -302,7 +302,7 @@ class SeriesRoll {
   }
 }
 
-/** The calls of a straddle and its puts do not wait for each other: refused, one would keep the other from being sold anew. */
+/** Rolls each series by itself: if the call of a straddle is refused, its put must be sold anew all the same. */
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const sells = roll.makeSells();
   run.expectOrders(sells);
@@ -314,7 +314,7 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
     const sold = sells.filter((_, place) => seriesOfLeg(roll.sold[place]!) === series);
     return new SeriesRoll({ ...roll, buys }, sold, run, unheldBy).carryOut();
   });
-  // By now each account has given up what it cannot pair.
+  // By now each account has given up the sales for which it has nothing to buy back.
   void nameUnheld(roll, unheldBy);
   await Promise.all(rolls);
 };
@@ -332,7 +332,7 @@ const rollOnPaper = async (roll: Roll, run: OrderRun): Promise<void> => {
   reportUnsold([unsold], NOT_BOUGHT);
 };
 
-/** On each account the sells of a series wait for all its buys: without them it would be short at both strikes. */
+/** On each account the sells of a series wait for all its buys: otherwise it could be short at both strikes. */
 export const runRoll = async (roll: Roll): Promise<FlowResult> => {
   const run = new OrderRun(roll);
   run.expectOrders(roll.buys.map(({ orders }) => orders));

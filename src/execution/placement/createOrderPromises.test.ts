@@ -40,7 +40,7 @@ const logged = (event: string) => vi.mocked(logInfo).mock.calls.find(([text]) =>
 
 /** The main process: answers each channel from here. */
 const invoke = vi.fn();
-/** Without what is said seconds later of exits that earlier tests have left unanswered. */
+/** All notices, but those that come seconds later for exits that earlier tests have left unanswered. */
 const notices = () =>
   vi
     .mocked(enqueueSnackbar)
@@ -129,7 +129,7 @@ describe('live orders', () => {
     side: 'BUY' | 'SELL';
     primary: number;
     family: number;
-    /** What each of them holds of the new strike already. */
+    /** What each account holds of the new strike already. */
     there?: number;
     moved?: number;
     thirdPartyLowerCopy?: number;
@@ -179,7 +179,7 @@ describe('live orders', () => {
       cache.setQueryData(positionsStoryKey(Number(id)), { data: rowsOf(holdings) as PositionsStoryRow[] });
     const legs: OrderLeg[] = [
       { tradingSymbol: CALL, action: 'SELL', netQuantity: 130, isExit: true },
-      // What comes here from the first strike, less what leaves for the last one.
+      // What moves here from the first strike, less what moves on to the last one.
       { tradingSymbol: next, action: 'BUY', netQuantity: 65 },
       { tradingSymbol: last, action: 'BUY', netQuantity: 65 },
     ];
@@ -202,7 +202,7 @@ describe('live orders', () => {
     const filters = { instrumentFilters: {}, expiryFilters: {} };
     await matchPositions({ ...half, targetQty: 65, filters });
     await addAll({ ...half, quantity: 1 });
-    // By then it has as much.
+    // By then the position has that size, so nothing is sent.
     await matchPositions({ ...half, targetQty: 130, filters });
     expect(sent()).toEqual(['1:520', '1:260', '1:130', '1:65', '1:65']);
   });
@@ -386,7 +386,7 @@ describe('live orders', () => {
         settleOrders(cache, id);
       };
       setStory(1, 0);
-      // Its own position, which the primary has no part in.
+      // The family account's own position, which the primary does not have.
       setStory(2, 65);
       sideOrdersOf(cache, 1, CALL, 'SELL').foresee(130);
       sideOrdersOf(cache, 2, CALL, 'SELL').add({ quantity: 130 }).answered('9');

@@ -21,8 +21,8 @@ import { countReachedOrders, countTriggeredStops } from './underway/triggeredSto
 import { stopNaming } from './watch/watchExit';
 
 /**
- * No exit waits for a stop order, but for one whose price has been passed: that may have closed the position already. So may his
- * own limit order at the price of a target.
+ * An exit waits for a stop order only if its price has been passed: then it may have closed the position already. So
+ * may the trader's own limit order at the price of a target.
  */
 const countStops = (ticket: OrderTicket, market: OrderSnapshot): void => {
   const { queryClient: cache, tradingSymbol, orderSide: side, isExit } = ticket;
@@ -34,8 +34,8 @@ const countStops = (ticket: OrderTicket, market: OrderSnapshot): void => {
 };
 
 /**
- * What the trader has placed himself at the primary's broker and at a family account's fills at both in the same moment: as the copy
- * leaves, nobody may have told of the family's fill.
+ * The trader may have placed the same order himself at the primary's broker and at that of a family account. Both fill
+ * in the same moment, and nobody may have told of the family's fill when the copy leaves.
  */
 const countHisOrders = (ticket: OrderTicket, market: OrderSnapshot): void => {
   const { queryClient: cache, tradingSymbol, orderSide: side, isExit, tradedAt } = ticket;
@@ -78,7 +78,7 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
   nameRatio(ticket, decision);
-  // A rule's entry and a stop order that stands there once more tell nothing of the trader.
+  // A trader who orders anew knows what is open. A rule's entry, or a stop order placed again, does not show that.
   if (!ticket.rule && !isStopLoss(ticket))
     stopNaming(ticket.queryClient, (open) => isOrderedAnew(open, decision));
   logExits(ticket, decision, market);

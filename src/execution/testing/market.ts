@@ -54,9 +54,9 @@ export interface MarketState {
   positions?: Record<number, Record<string, number>>;
   /** Units on their way by account, of every option: bought above 0, sold below. */
   onTheirWay?: Record<number, number>;
-  /** The same of exits that wait at the broker. */
+  /** Units of exits that wait at the broker, in the same way. */
   resting?: Record<number, number>;
-  /** Whether those are stop orders. */
+  /** Whether the exits that wait are stop orders. */
   areStops?: boolean;
   quotes?: Record<InstrumentId, number>;
   lotSize?: number;

@@ -66,7 +66,7 @@ export interface OrderSlice {
   /** The option that the account trades. */
   tradingSymbol: string;
   quantity: number;
-  /** Of an exit: what it waits for. */
+  /** For a part of an exit: what it waits for. */
   after?: Occasion;
   isLast?: boolean;
   unseen?: number;
@@ -80,9 +80,9 @@ export interface ExitToWatch {
   aim: 'flat' | 'rest';
   /** The story does not tell the outcome: the books have to be read. */
   isInDoubt: boolean;
-  /** It gets no order now: the primary's stream copies the exit to it when that has filled. */
+  /** The account gets no order now: the primary's stream copies the exit to it when that has filled. */
   awaitsCopy?: boolean;
-  /** In units, what the account is yet to copy of the primary's entries on their way, and the exit is to close too. */
+  /** Units that the account will still copy of the primary's entries on their way. The exit has to close them, too. */
   toCopy?: number;
 }
 
@@ -95,9 +95,9 @@ export interface OrderDecision {
   slices: OrderSlice[];
   remarks: Remark[];
   toWatch: ExitToWatch[];
-  /** Of an exit: what each account is to close, whether it can take the order now or not. Absent for a refused ticket. */
+  /** For an exit: what each account is to close, even if it cannot take the order now. Absent for a refused ticket. */
   owed?: OwedShare[];
-  /** Of a strategy's leg: what each account gets of it, also by copying the primary's fills. */
+  /** For a leg of a strategy: what each account gets of it, also by copying the primary's fills. */
   legs?: { account: BrokerAccount; quantity: number }[];
 }
 
@@ -136,7 +136,7 @@ const priceOf = (
   return { ...computeOrderPrice(quote, ticket, settings, MARKET_LIMIT_STEP), stopPrice: 0 };
 };
 
-/** The account's orders for the parts of an exit, or for all of an entry. Only what leaves at once is sliced by now. */
+/** The account's orders for the parts of an exit, or for all of an entry. Only what leaves at once is sliced now. */
 const slicesFor = (
   account: BrokerAccount,
   tradingSymbol: string,
@@ -229,8 +229,8 @@ export const factorOf = (
 };
 
 /**
- * How many times the cap an account may hold. A correction may go as far as the copies that it makes up for, and so may a
- * copy that is placed again. A safe exit only closes, whatever the story says.
+ * How many times the cap an account may hold. A correction may go as far as the copies that it makes up for, and so may
+ * a copy that is placed again. 0 means no cap: a safe exit only closes, whatever the story says.
  */
 const capFactorOf = (
   ticket: OrderTicket,
@@ -283,10 +283,10 @@ const noteTooLarge = (ticket: OrderTicket, account: BrokerAccount, quantity: num
 };
 
 interface AccountShare extends Share {
-  /** In units, what the plan of an exit comes to, with what others close of it. */
+  /** Units that the account owes: what the exit closes there, with what other exits close of its share. */
   planned?: number;
   keeps?: number;
-  /** Of the legs of a strategy it gets not all. */
+  /** The account does not get all legs of a strategy. */
   losesLegs?: boolean;
 }
 
@@ -311,7 +311,7 @@ const decideAccount = (
   const share = shareOf(ticket, { account, tradingSymbol, factor }, market, sizes);
   const { remarks } = share;
   const { owedSince, orderSide } = ticket;
-  // A late copy closes nothing once more that the account has closed itself meanwhile.
+  // A late copy must not close again what the account has closed itself meanwhile.
   const unpaid = owedSince && market.unpaidSince(owedSince, account.id, tradingSymbol, orderSide);
   const quantity = Math.min(share.quantity, unpaid ?? share.quantity);
   const isTooSmall = isBelowMinimum(ticket, account, quantity, lotSize);
@@ -342,8 +342,8 @@ const decideAccount = (
 };
 
 /**
- * Each account passes an order by in silence, but the user hears of one that none takes. Copies of outside orders
- * and stop-loss orders come by themselves, also where there is no account for them.
+ * A single account passes an order by in silence, but the user hears of one that no account takes. Copies of outside
+ * orders and stop-loss orders have no such notice: they come by themselves, also where there is no account for them.
  */
 const noteNoAccount = (ticket: OrderTicket): Remark[] => {
   if (ticket.isThirdPartyOrder || isStopLoss(ticket) || !(ticket.orderQuantity > 0)) return [];
@@ -351,7 +351,7 @@ const noteNoAccount = (ticket: OrderTicket): Remark[] => {
   return [{ notice, variant: 'error', throttleKey: 'no account' }];
 };
 
-/** Some legs of a strategy alone are another trade. Only where the primary's stream copies can that not be helped. */
+/** Some legs of a strategy alone are another trade. Where the primary's stream copies, that cannot be helped. */
 const noteLostLegs = (account: BrokerAccount, isLeftOut: boolean): Remark => {
   const brokerId = orderLabel(account);
   const outcome = isLeftOut ? 'was left out: some legs are below one lot.' : 'gets only some of the legs.';
@@ -363,8 +363,8 @@ const isOrder = ({ after }: OrderSlice): boolean =>
   after !== 'exits' && after !== 'reading' && after !== 'primary';
 
 /**
- * The exits to watch at an account that copies what the primary fills. It may hold nothing yet, but still copy the
- * entry that the exit closes. An exit that is to leave a rest is watched only once it is copied.
+ * The exits to watch at an account that copies what the primary fills. The account may hold nothing yet, but still copy
+ * the entry that the exit closes. An exit that leaves a rest is watched only once it is copied.
  */
 const toWatchAtCopy = (
   ticket: OrderTicket,
@@ -432,7 +432,7 @@ export const contractQuoteOf = (
   { feedBroker, quote }: OrderSnapshot,
 ): number => (shareIds(instrumentBroker ?? feedBroker, feedBroker) ? quote(instrumentID) : 0);
 
-/** What an order starts from, priced by this moment. */
+/** What the orders of all accounts start from, at the prices of this moment. */
 export const requestOf = (
   ticket: OrderTicket,
   market: OrderSnapshot,
@@ -449,7 +449,7 @@ export const requestOf = (
     lotSize,
     ...priceOf(ticket, market, contractQuote),
     ...(ticket.order_id ? { order_id: ticket.order_id } : {}),
-    // The exchange ends at once what is to fill at once, and a stop order is to wait.
+    // The setting may have the exchange end at once what does not fill at once, but a stop order has to wait.
     timeInForce: isStopLoss(ticket) ? 'DAY' : setting(market.settings, 'time_in_force').toUpperCase(),
   };
   return { request, contractQuote };
@@ -468,13 +468,13 @@ export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderD
       remarks: [{ notice: refused, variant: 'error' }],
     };
   const share = (market.isPaperMode ? decidePaper : decideLive)(ticket, market, sizes);
-  // The copy of one slice may close all that those of the others were to close.
+  // Nothing is said of a copy: that of one slice may close all that those of the others were to close.
   if (!ticket.isThirdPartyOrder && !share.slices.some(isOrder))
     share.remarks.push(...noteIdleExit(ticket, share.slices, market));
   return { ...request, ...share };
 };
 
-/** Of an exit for which no order leaves. */
+/** What the user hears of an exit for which no order leaves. */
 const noteIdleExit = (
   ticket: OrderTicket,
   slices: readonly OrderSlice[],
@@ -498,11 +498,11 @@ const isLeftToPrimary = (ticket: OrderTicket, market: OrderSnapshot): boolean =>
   setting(market.settings, 'disable_primary') &&
   netQuantity(market, market.primary?.id ?? 0, ticket.tradingSymbol) !== 0;
 
-/** Another exit is closing the position, or has closed it. */
+/** Whether another exit is closing the position, or has closed it. */
 const isBeingClosed = ({ account, tradingSymbol, after }: OrderSlice, market: OrderSnapshot): boolean =>
   after === 'exits' || market.positions(account.id).some((row) => row.tradingSymbol === tradingSymbol);
 
-/** The same for a part of an exit that has waited: what its account gets now, priced by this moment. */
+/** Decides what an account gets now of a part of an exit that has waited, at the prices of this moment. */
 export const decidePart = (
   ticket: OrderTicket,
   { account, tradingSymbol, quantity, unseen, keeps }: OrderSlice,

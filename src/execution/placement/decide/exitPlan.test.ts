@@ -17,9 +17,9 @@ interface Case extends MarketState {
   failed?: number[];
   /** Where the broker's last answer lacks the position. */
   unlisted?: number[];
-  /** What they owe already, and have not sent. */
+  /** What the accounts owe already, and have not sent. */
   owed?: Units;
-  /** Of what is on its way: what is traded, what somebody else has traded, and what nobody wants any more. */
+  /** Parts of what is on its way: what is traded, what somebody else has traded, and what nobody wants any more. */
   traded?: Units;
   outside?: Units;
   unwanted?: Units;

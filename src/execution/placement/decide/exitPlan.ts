@@ -13,26 +13,26 @@ export type Occasion =
   | 'exits'
   /** The broker withdraws the exits that rest there. */
   | 'withdrawal'
-  /** The same of the stop orders alone: beside the other exits that rest there is enough left to close. */
+  /** The broker withdraws the stop orders alone: enough is left to close beside the other exits that rest. */
   | 'stops'
   /** The broker says what the account holds: its story, which has none of the option, may be stale. */
   | 'reading'
   /** The account's first story. */
   | 'story'
-  /** Its broker lists the position again, which his last answer lacks: he may have squared it off himself. */
+  /** The broker lists the position again. His last answer lacks it, as he may have squared it off himself. */
   | 'listing'
-  /** The primary's exit rests at its broker: what an account holds beyond its copy follows when that has filled. */
+  /** The primary's exit, which rests at its broker, has filled. What an account holds beyond its copy follows then. */
   | 'primary';
 
 export interface ExitPart {
   quantity: number;
-  /** Without it the part leaves at once. */
+  /** Absent for a part that leaves at once. */
   after?: Occasion;
-  /** It is to leave nothing. An account that stands on the other side, where it closes nothing, is named. */
+  /** The exit is to leave nothing. An account that stands on the other side, where it closes nothing, is named. */
   isLast?: boolean;
-  /** What leaves of it where the account's story does not come in time: only that shows what rounding has left there. */
+  /** Units that leave if the account's story does not come in time: only that shows what rounding has left there. */
   unseen?: number;
-  /** What is to stay in the account, for an exit has failed at the primary that may have closed a part here already. */
+  /** Units that stay in the account: an exit that has failed at the primary may have closed a part here already. */
   keeps?: number;
 }
 
@@ -40,29 +40,29 @@ export interface ExitPart {
 export interface ExitPlan {
   parts: ExitPart[];
   /**
-   * In units, what it owes beside them: what exits close of its share that are leaving already, should they fail. Less what
-   * earlier exits owe already.
+   * Units that the account owes beside these parts: what exits that are leaving already close of its share, should they
+   * fail. What earlier exits owe is taken off.
    */
   owesBeside?: number;
   /** What the account is meant to hold of the option afterwards. Without it there is nothing to watch. */
   aim?: 'flat' | 'rest';
-  /** Its books have to be read to know: the exit asked for more than the story shows, or there is no story. */
+  /** Only the books tell the outcome: the exit asked for more than the story shows, or there is no story. */
   isInDoubt?: boolean;
 }
 
 /** An option of an account as an exit sees it, in units: what it would close counts above 0. */
 interface Standing {
   held: number;
-  /** On its way: what opens more, and what closes already. */
+  /** Units on their way: those that open more, and those that close already. */
   entering: number;
   leaving: number;
-  /** Of what is leaving: exits that still wait for their occasion, and so take nothing of what is held yet. */
+  /** Units of leaving exits that still wait for their occasion, and so take nothing of what is held yet. */
   waiting: number;
   /** Exits of the program that wait at the broker for their price. */
   resting: number;
-  /** Of what rests: stop orders. Their stop loss places them again. */
+  /** Units of resting stop orders. Their stop loss places them again. */
   stops: number;
-  /** Its broker's last answer lacks the position. */
+  /** The broker's last answer lacks the position. */
   isUnlisted: boolean;
 }
 
@@ -89,13 +89,13 @@ const standingOf = (
     stops: resting && market.restingStops(accountId, tradingSymbol, ticket.orderSide),
     isUnlisted: market.isUnlisted(accountId, tradingSymbol),
   };
-  // An exit at the trader's own price would only rest in place of the other.
+  // An exit at the trader's own price would only rest as well, so it does not replace one that rests.
   return isPricedByTrader(ticket)
     ? { ...standing, leaving: leaving + resting, resting: 0 }
     : { ...standing, leaving, resting };
 };
 
-/** What is left to close once all orders have filled, below 0 where they open the other side. A stop order gives way to an exit. */
+/** Units left to close once all orders have filled, below 0 where they open the other side. Stop orders give way. */
 const leftToClose = ({ held, entering, leaving, resting, stops }: Standing): number =>
   held + entering - leaving - (resting - stops);
 
@@ -106,17 +106,17 @@ export interface ExitOfPrimary {
    * family. A primary that takes no orders tells nothing of that.
    */
   isLast: boolean;
-  /** What its own cut leaves of the exit: for an account whose positions have never been read. */
+  /** Units that the exit closes at the primary itself. An account whose positions have never been read goes by them. */
   quantity: number;
-  /** What it has ordered to close the option waits at its broker, and may never fill. */
+  /** The primary's exit waits at its broker, and may never fill. */
   isResting?: boolean;
-  /** What the family keeps its share of. Absent where nobody knows that, or the family alone has held the option. */
+  /** What the primary keeps, and the family its share of. Absent if unknown, or if the family alone held the option. */
   rest?: number;
-  /** An exit has failed there that others may have carried out: no copy takes them below their share of what it keeps. */
+  /** An exit has failed there that others may have carried out: no copy takes them below their share of this. */
   keeps?: number;
 }
 
-/** Each line takes for granted that none above it applies. */
+/** Whether an exit is the last one at the primary. Each line takes for granted that none above it applies. */
 const isLastExit = (
   { isWhole = false, isThirdPartyOrder, orderQuantity }: OrderTicket,
   market: OrderSnapshot,
@@ -130,8 +130,8 @@ const isLastExit = (
 };
 
 /**
- * What is closed at a primary where an exit has failed: what is leaving there may make up for that, or fail as well. Each line
- * takes for granted that none above it applies.
+ * Units that are closed at a primary where an exit has failed. What is leaving there may make up for that, or fail as
+ * well. Each line takes for granted that none above it applies.
  */
 const surelyClosed = (ticket: OrderTicket, market: OrderSnapshot, leaving: number, asked: number): number => {
   const { tradingSymbol, orderSide, exitId, isThirdPartyOrder } = ticket;
@@ -143,7 +143,7 @@ const surelyClosed = (ticket: OrderTicket, market: OrderSnapshot, leaving: numbe
   // What a level closes comes on top of what is owed.
   if (owed > 0) return Math.max(owed, outside) + asked;
   if (isThirdPartyOrder) return outside;
-  // He may exit himself what a stop loss is sent again for: then the larger of the two is all.
+  // The trader may exit himself what a stop loss is sent again for. Then the larger of the two is all that is closed.
   return Math.min(Math.max(leaving, traded + asked), wanted + asked);
 };
 
@@ -153,7 +153,7 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   if (isSingleOrder) return { isLast: false, quantity: orderQuantity };
   const id = market.primary?.id ?? 0;
   const standing = standingOf(ticket, market, id, tradingSymbol);
-  // What was ordered there as no exit is copied by itself, whatever it closes.
+  // Orders at the primary that are not marked as exits are copied by themselves, whatever they close.
   const copiedApart = isCopy ? market.entriesOnItsWay(id, tradingSymbol, orderSide) : 0;
   const left = standing && leftToClose(standing) + copiedApart;
   const isLast = isLastExit(ticket, market, left);
@@ -177,7 +177,7 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   return { isLast, quantity, isResting, rest: hasHeld && !isResting ? kept : rest, keeps };
 };
 
-/** How an exit of so many units is carried out on an account that stands so. */
+/** Splits an exit of so many units into parts, by how its account stands. */
 const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[] => {
   const { held, entering, leaving, waiting, resting, stops, isUnlisted } = standing;
   if (isUnlisted && wanted > 0) return [{ quantity: wanted, after: 'listing' }];
@@ -187,7 +187,7 @@ const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[
   const rest = wanted - now - afterEntry;
   const parts: ExitPart[] = [{ quantity: now }, { quantity: afterEntry, after: 'entry' }];
   if (resting > 0 && rest <= stops) parts.push({ quantity: rest, after: 'stops' });
-  // What other exits have asked for is withdrawn with the rest and sent anew, also where this one asks for less.
+  // All exits that rest are withdrawn and sent anew with this one, also where this one asks for less.
   else if (resting > 0) parts.push({ quantity: Math.max(rest, resting), after: 'withdrawal' });
   else if (leaving > 0) parts.push({ quantity: Math.min(rest, leaving), after: 'exits' });
   else if (held <= 0 && entering === 0) parts.push({ quantity: rest, after: 'reading' });
@@ -195,8 +195,8 @@ const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[
 };
 
 /**
- * What an exit that has waited to be sent still finds to close: meanwhile somebody else may have closed it. Where other
- * exits are closing it, the rest stands in for them.
+ * What an exit that has waited to be sent still finds to close: meanwhile somebody else may have closed some of it.
+ * Where other exits are closing it, the rest waits for them and stands in if they fail.
  */
 export const stillToClose = (
   ticket: OrderTicket,
@@ -206,7 +206,7 @@ export const stillToClose = (
 ): { now: number; afterExits: number } => {
   const standing = standingOf(ticket, market, accountId, tradingSymbol);
   if (!standing) return { now: quantity, afterExits: 0 };
-  // It is among those that are leaving.
+  // This exit is itself among those that are leaving.
   const others = Math.max(0, standing.leaving - standing.waiting - quantity) + standing.resting;
   const closable = Math.min(quantity, standing.held - newer - others);
   const now = Math.floor(Math.max(0, closable) / lotSize) * lotSize;
@@ -218,7 +218,7 @@ interface WaitingPart extends Pick<Newer, 'newer'>, Pick<ExitPart, 'quantity' | 
   tradingSymbol: string;
 }
 
-/** The same for a part that has waited. */
+/** Plans a part that has waited, by how its account stands now. */
 export const planPart = (
   ticket: OrderTicket,
   { accountId, tradingSymbol, quantity, unseen = quantity, keeps = 0, newer, unsent }: WaitingPart & Newer,
@@ -244,8 +244,9 @@ export interface Copy {
 }
 
 /**
- * How much an exit closes at an account, of what is left there. Copies are rounded one by one and multipliers change, so nobody
- * can tell later what it holds beyond them. Each line takes for granted that none above it applies.
+ * How much an exit closes at an account, of what is left there. Copies are rounded one by one and multipliers change,
+ * so nobody can tell later what the account holds beyond its copies. Each line takes for granted that none above it
+ * applies.
  */
 const unitsToClose = (
   left: number,
@@ -276,8 +277,8 @@ export const planExit = (
   const rounded = isCopied ? market.toWholeLots(asked, lotSize) : 0;
   const copyUp = upToLots(asked, lotSize);
   if (!standing) {
-    // Only the positions tell what is left to close beside what is to stay: until they come the account owes it. But where the
-    // exit has failed there as well, all of it is left.
+    // Only the positions tell what is left to close beside what has to stay: until they come, the account owes the
+    // exit. But if the exit has failed at this account as well, all of it is left.
     const isUnclear = keeps && isOwed(ticket) && !market.owedOnLastPage(account.id, tradingSymbol);
     const unseen = isUnclear ? 0 : rounded;
     const part = { quantity: isLast ? copyUp : rounded, unseen, keeps, after: 'story' as const, isLast };
@@ -285,12 +286,12 @@ export const planExit = (
   }
   const left = leftToClose(standing);
   const shown = standing.held + standing.entering;
-  // The last one has no lower bound.
+  // The last exit goes up to whole lots, as nothing has to stay.
   const copy = isLast && shown > 0 ? copyUp : rounded;
   const share = { copy, copyUp, rest: follows ? shareOf(atPrimary.rest) : undefined, isLast };
   const all = unitsToClose(left, share);
   const now = atPrimary.isResting ? copy : all;
-  // Its share of what the primary keeps in any case stays.
+  // The account's share of what the primary keeps in any case stays.
   const beyondOwn = (most: number) => (keeps === undefined ? now : Math.max(0, Math.min(now, most - keeps)));
   const wanted = beyondOwn(left);
   const parts = partsOf(standing, wanted, lotSize);

@@ -3,9 +3,9 @@ import type { OrderLeg } from '../../records';
 import { closingSide } from '../underway/accountOrders';
 
 /**
- * What is held on the other side where a roll opens a position, as a hedge perhaps, if it is as large: the order would only
- * close it, and both would be gone. Once a roll waits for that, it does so until nothing is left there: he may sell the hedge
- * in parts. What the roll takes along is not in its way.
+ * Positions that the new order of a roll would only close, such as a hedge at the new strike that is as large: both
+ * would be gone. Once a roll waits for a hedge, it waits until nothing of that is left, as the trader may sell it in
+ * parts. What the roll itself closes there is not in its way.
  */
 export const hedgesInTheWay = (
   legs: readonly OrderLeg[],

@@ -12,8 +12,9 @@ const soldBy = (market: OrderSnapshot, accountId: number, tradingSymbol: string)
   netQuantity(market, accountId, tradingSymbol);
 
 /**
- * What an account gets of the new strike of a roll, or of a hedge: its copy in whole lots, but no less than it closes or
- * sells for that, up to its share rounded up. Nothing is sold by rounding beyond its share of all that the primary then has sold there.
+ * What an account gets of the new strike of a roll, or of a hedge: its copy in whole lots, but no less than it closes
+ * or sells for that, up to its share rounded up. Rounding takes no sale beyond the account's share of all that the
+ * primary will have sold there.
  */
 export const movedLots = (
   ticket: OrderTicket,
@@ -24,7 +25,7 @@ export const movedLots = (
 ): number => {
   if (!ticket.matchedOn) return copied;
   const matched = upToLots(Math.min(ticket.matchedOn(account.id), quantity), lotSize);
-  // Beside a primary that takes no orders nothing is to be caught up with.
+  // Where the primary takes no orders, an account has nothing to catch up with.
   if (ticket.isPartOfRoll && matched > 0 && setting(market.settings, 'disable_primary')) return matched;
   const moved = Math.max(copied, matched);
   const isRoundedUp = moved - quantity >= 1;

@@ -14,7 +14,7 @@ import { type OrderSnapshot, takeSnapshot } from './snapshot';
 
 const MOST_PAPER_POSITIONS = 20;
 
-/** Nobody has so many. To make the orders of a wrong number would keep the page from those of the other accounts. */
+/** Nobody has so many. Making the orders of a wrong number would hold up those of the other accounts. */
 const MOST_SLICES = 10_000;
 
 export const isTooLarge = (quantity: number, sliceSize: number): boolean =>

@@ -52,29 +52,29 @@ export interface OrderSnapshot {
   isUnlisted: (accountId: number, tradingSymbol: string) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
   onItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
-  /** Of these, what somebody else has traded. */
+  /** Units on their way that somebody else has traded. */
   outsideOnItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
-  /** Of these, what the program has not ordered as exits. */
+  /** Units on their way that the program has ordered, but not as exits. */
   entriesOnItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
-  /** Of these, what is surely traded, whoever has done it. */
+  /** Units on their way that are surely traded, whoever has traded them. */
   tradedOnItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
-  /** Of these, the exits that still wait for their occasion. */
+  /** Units on their way of exits that still wait for their occasion. */
   waiting: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** The units of the program's exits that wait at the account's broker for their price. */
   resting: (accountId: number, tradingSymbol: string, side: Side) => number;
-  /** Of these, the stop orders. */
+  /** Units of the resting exits that are stop orders. */
   restingStops: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Whether an exit has failed there, and nothing has made up for it. */
   hasExitFailed: (accountId: number, tradingSymbol: string, side: Side) => boolean;
   /** The units that an account owes to exits that are repeated. */
   owed: (accountId: number, tradingSymbol: string) => number;
-  /** Of these, what it has not sent, or not again. */
+  /** Units that an account owes and has not sent, or not again. */
   unsent: (accountId: number, tradingSymbol: string, side: Side) => number;
-  /** Whether it still owed an exit of the option as the last page ended, and its positions have not come since. */
+  /** Whether an account owed an exit of the option when the last page ended, and its positions have not come since. */
   owedOnLastPage: (accountId: number, tradingSymbol: string) => boolean;
   /** The units on their way of exits that nobody wants any more. */
   unwanted: (accountId: number, tradingSymbol: string) => number;
-  /** The units that it owes and has not sent; nothing where it has not tried to pay since that moment of the page's clock. */
+  /** Units owed and not sent; nothing where the account has not tried to pay since that moment of the page's clock. */
   unpaidSince: (moment: number, accountId: number, tradingSymbol: string, side: Side) => number | undefined;
   /** Last price by the feed's id; 0 when there is none. */
   quote: (id: InstrumentId) => number;

@@ -30,7 +30,7 @@ import {
 
 type Payer = (exit: OwedExit, debt: Debt) => void;
 
-/** Who sees to it that debts are paid, and those that were noted before he came. */
+/** The function that collects the debts, and the debts that were noted before it was registered. */
 const payerOn = perPage((): { pay?: Payer; waiting: Parameters<Payer>[] } => ({ waiting: [] }));
 
 export const registerPayer = (cache: QueryClient, pay: Payer): void => {
@@ -48,7 +48,7 @@ const leaveToPayer = (cache: QueryClient, ...noted: Parameters<Payer>): void => 
 const awaitsPrimary: IsMeant = ({ isPrimary, ofPrimary }, { debts }) =>
   !isPrimary &&
   [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.waitsFor);
-/** Later ones come on top of these. One by hand waits for the primary, or rests there. */
+/** Whether later debts come on top of this one: also where an exit by hand waits for the primary, or rests there. */
 const isStacked: IsMeant = (debt, exit) =>
   isRepeatedNow(debt, exit) ||
   exit.name === undefined ||
@@ -60,16 +60,16 @@ export interface OwedShare {
   account: BrokerAccount;
   tradingSymbol: string;
   quantity: number;
-  /** What is to stay there in any case, where its positions have never been read. */
+  /** Units that stay in any case, where the account's positions have never been read. */
   keeps?: number;
   isPrimary: boolean;
-  /** The primary's stream copies the exit to it when that has filled. */
+  /** The primary's stream copies the exit to the account when the primary's own has filled. */
   isCopied: boolean;
 }
 
 /**
- * What the primary is to hold in the end of an option of which an exit has failed there, or that it has exited outside the
- * program. What the trader closes himself pays what has failed; what a level closes comes on top.
+ * What the primary will hold of an option in the end, where an exit has failed there, or where the primary has exited
+ * outside the program. What the trader closes himself pays for the failed exit; what a level closes comes on top.
  */
 const keptByPrimary = (
   { queryClient: cache, tradingSymbol, orderSide: side, isThirdPartyOrder }: OrderTicket,
@@ -80,7 +80,7 @@ const keptByPrimary = (
   const hasFailed = hasExitFailed(cache, ofPrimary);
   if (!hasFailed && !isThirdPartyOrder) return undefined;
   const exits = exitsOf(cache, ofPrimary);
-  // What has failed and is leaving again may be more than is still owed, and fail once more.
+  // What is sent again after a failure may be more than is still owed, and may fail once more.
   const leaving = hasFailed ? exits.outsideInFlight : exits.inFlight();
   const others = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
   // What has filled already has not failed, though the positions may lack it.
@@ -90,8 +90,8 @@ const keptByPrimary = (
 };
 
 /**
- * Whether an account owes an exit of which the primary's own orders have closed less than their part: what the primary
- * trades outside the program may have paid the rest.
+ * Whether an account owes an exit of which the primary's own orders have closed less than their part. Then the
+ * primary's trades outside the program may have paid the rest.
  */
 const mayBePaidOutside = (
   cache: QueryClient,
@@ -104,13 +104,13 @@ const mayBePaidOutside = (
   const hasFailed = hasExitFailed(cache, option);
   const isShort: IsMeant = ({ atPrimary }, { exitId, name }) => {
     const { closed, resting, leaving } = exits.outcomeOf(exitId);
-    // One by hand is owed only where the primary has closed its part.
+    // An exit by hand is owed only where the primary has closed its part.
     return name !== undefined && closed + resting + (hasFailed ? 0 : leaving) < atPrimary;
   };
   return debtsOf(cache, account.id, tradingSymbol, isShort).length > 0;
 };
 
-/** An account's share of so many units of an option of the primary's. */
+/** An account's share of so many units of the primary's option, rounded up to whole lots. */
 export const shareUpToLots = (
   cache: QueryClient,
   account: BrokerAccount,
@@ -124,8 +124,8 @@ export const shareUpToLots = (
 };
 
 /**
- * What an account is to close, with what it owes already, after an exit has failed at the primary, or of an exit outside the
- * program. It does not have to go below its share of what the primary keeps.
+ * How much an account has to close, with what it owes already, when an exit has failed at the primary or was made
+ * outside the program. The account does not have to go below its share of what the primary keeps.
  */
 const dueBeside = (
   { queryClient: cache, tradingSymbol, orderSide, orderQuantity, isThirdPartyOrder }: OrderTicket,
@@ -143,24 +143,24 @@ const dueBeside = (
   return Math.max(least, Math.min(others + quantity, most - upToLots(kept * factor, LotSize)));
 };
 
-/** What an exit was to close already: its id does not tell the orders of its second part from those of its first. */
+/** What the earlier part of an exit was to close. The `exitId` does not tell the orders of its two parts apart. */
 const ownBefore = (cache: QueryClient, exit: OwedExit, option: ExitedOption): number => {
   const { closed, resting, leaving } = exitsOf(cache, option).outcomeOf(exit.exitId);
   const owed = debtsOf(cache, option.accountId, option.tradingSymbol, (_, earlier) => earlier === exit);
   return Math.max(closed + resting + leaving, ...owed.map(({ own = 0 }) => own));
 };
 
-/** What a rule has closed in vain before. Only its own parts: an earlier debt stands on top of what other exits owe. */
+/** What earlier exits of the rule have failed to close: only their own parts, as a debt contains those of others. */
 const inVainBefore = (cache: QueryClient, { rule }: OwedExit, option: ExitedOption): number => {
   const isOfRule: IsMeant = (_, earlier) => rule !== undefined && earlier.rule === rule;
   const earlier = debtsOf(cache, option.accountId, option.tradingSymbol, isOfRule);
   return Math.max(0, ...earlier.map((debt) => Math.min(debt.own ?? 0, unitsOwed(cache, debt))));
 };
 
-/** What other exits are closing of an option, or owe: a new one comes on top of that. */
+/** What other exits are closing of an option, or owe. A new exit comes on top of that. */
 const closedByOthers = (cache: QueryClient, option: ExitedOption): number => {
   const { accountId, tradingSymbol, side } = option;
-  // Copies that are announced come on top of this one, not this one on top of them: each is written down as it is placed.
+  // Announced copies do not count: each is written down when it is placed, and then comes on top of this exit.
   const leaving =
     quantityOnItsWay(cache, accountId, tradingSymbol, side) - exitsOf(cache, option).announcedInFlight;
   return Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol, isStacked));
@@ -180,11 +180,11 @@ const debtOf = (
   const others = closedByOthers(cache, option);
   const [asked, most] = [others + quantity, Math.max(0, held) + entering];
   const due = Math.min(most, kept === undefined ? asked : dueBeside(ticket, share, { others, most, kept }));
-  // What he closes himself pays what has failed, and that may be on its way once more.
+  // What the trader closes himself pays for a failed exit, which may be on its way once more.
   const isUnanswered = !isByLevel && isPaperUnanswered(cache, option);
   const hasStory = stories.read(cache, account.id) !== undefined;
   const isUntold = !hasStory || isUnanswered;
-  // Who closes all that is shown means as well what only passes for closed.
+  // A trader who closes all that is shown also means what only passes for closed.
   const isOfAll = hasStory && isUnanswered && quantity >= held;
   if (due <= 0 && !isUntold) return undefined;
   return {
@@ -214,7 +214,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
   const isFollowed = isThirdPartyOrder || atPrimary > 0;
   const isByLevel = exit !== undefined;
   const kept = isFollowed ? keptByPrimary(ticket, { quantity: atPrimary, isByLevel }) : undefined;
-  // The copy of an exit of the program's own pays what was written down as that left.
+  // The copy of one of the program's own exits pays the debt that was written down when that exit left.
   const isWrittenDown = ({ account, tradingSymbol }: OwedShare) =>
     isThirdPartyOrder === true &&
     !ticket.isOutside &&
@@ -229,8 +229,9 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
 };
 
 /**
- * To be called once a correction counts as on its way. It may open again what a target has closed at the account, but not at
- * the primary, before its price went back: should it be reached after all, the account closes with the primary.
+ * To be called once a correction counts as on its way. It may open again what a target has closed at the account, but
+ * not at the primary, before the price went back. The account owes its share again then, so that it closes with the
+ * primary if the target is reached after all.
  */
 export const noteOwedAgain = (ticket: OrderTicket): void => {
   const { queryClient: cache, positionBroker: account, tradingSymbol } = ticket;

@@ -23,72 +23,72 @@ export interface Debt extends ExitedOption {
   isCopied: boolean;
   /** What the primary was to close by the same exit, in its own units. */
   atPrimary: number;
-  /** What the account has traded on that side today once the debt is paid, whoever has done it. */
+  /** Units that the account will have traded on that side today once the debt is paid, whoever trades them. */
   goal: number;
-  /** What its own orders were to close, with what earlier exits of the same rule still owe. */
+  /** Units that the exit's own orders were to close, with those that earlier exits of the same rule still owe. */
   own?: number;
-  /** What these have closed of it on earlier pages. */
+  /** Units that the exit's own orders have closed on earlier pages. */
   closedBefore?: number;
-  /** What it asked for beyond all that was there: that much of the earlier debts may be forgiven without lowering the goal. */
+  /** Units asked for beyond all that was there. So much of earlier debts may be forgiven without lowering the goal. */
   spare: number;
-  /** When the exit was decided, on the page's clock, what had been opened by then, and what was about to be. */
+  /** When the exit was decided, on the page's clock; what had been opened by then, and what was about to be. */
   since: number;
   opened: number;
   entering: number;
   /**
-   * The units that it was to close, where the goal is not known: the positions have never been read, or count from another
-   * day. Then `heldBefore` tells what the account held.
+   * Units to close where the goal is not known: the positions have never been read, or count from another start now.
+   * In the second case `heldBefore` tells what the account held.
    */
   untold?: number;
   heldBefore?: number;
-  /** Of these: what the account is to keep in any case, for an exit has failed at the primary. */
+  /** Units that the account keeps in any case, because an exit has failed at the primary. */
   keeps?: number;
   /** Why the last try has failed, in the broker's words. */
   reason?: string;
   /**
-   * Why it is not sent for now; it holds nothing back then. It waits for the primary's own exit, for its price, or for the
-   * fills of what was sent before the trader has taken the level away.
+   * What the debt waits for, so that it is not sent now: the primary's own exit, its price, or the fills of orders that
+   * had left before the trader took the level away. Meanwhile it holds nothing else back.
    */
   waitsFor?: 'primary' | 'price' | 'fills';
-  /** It was owed while an exit waited at the primary that is paid there by others: the account closes no more than the primary. */
+  /** The account closes no more than the primary, where other orders have paid for the exit while it rested. */
   isHeldToPrimary?: boolean;
-  /** Of an earlier page, whose entries the positions may still lack. */
+  /** A debt of an earlier page, whose entries the positions may still lack. */
   isUnread?: boolean;
   /** On paper: an exit of the option had no answer when its page ended, and may be carried out yet. */
   isUnanswered?: boolean;
 }
 
-/** An exit that each account owes: what it was to close there. */
+/** An exit of which each account owes its share. */
 export interface OwedExit {
-  /** The same as in the log context of its orders. */
+  /** Also stands in the log context of the exit's orders. */
   exitId: string;
-  /** What the trader calls the level or the rule that exits. One by hand has no name, and is not repeated at the primary. */
+  /** The trader's name for the level or the rule. An exit by hand has none, and is not repeated at the primary. */
   name?: string;
-  /** Where the level stands, and how it was when it acted: the next page knows it by that. Others end with their page. */
+  /** Where the level stands, and how it was as it acted: so the next page finds it. Others are exits by hand there. */
   level?: object;
-  /** The rule that exits: what it has closed in vain before, its next exit closes as well. */
+  /** The rule that exits. Its next exit also closes what this one has failed to close. */
   rule?: string;
   debts: Set<Debt>;
   /** The options that the primary keeps after all: the family keeps its share as well. */
   kept: Set<string>;
-  /** He has cancelled that of the primary himself. */
+  /** The trader has cancelled the primary's exit order himself. */
   isTakenBack?: boolean;
-  /** Its orders were decided, also where nothing was left to close. */
+  /** The exit's orders were decided, also where nothing was left to close. */
   isDecided?: boolean;
-  /** Its orders have closed some of what they were to close: at the primary or, where that takes none, at any account. */
+  /** The exit's orders have closed something: at the primary or, where that takes no orders, at any account. */
   hasBegun?: boolean;
   hasPaid?: boolean;
 }
 
 export const owedExits = perPage(() => new Map<string, OwedExit>());
 
-/** The orders of an exit by hand bear no name: they are those that were decided with it. */
+/** Units closed by the exit's own orders. The first ones of an exit by hand have no `exitId`: their time tells. */
 const closedByOwnOrders = (cache: QueryClient, exitId: string, debt: Debt): number => {
   const { closed } = outcomeOfExit(cache, debt.accountId, exitId);
   return closed + exitsOf(cache, debt).closedByHandSince(debt.since);
 };
 
-/** Whether the positions tell what is owed. The first ones settle a debt whose goal was not known. */
+/** Whether the positions tell what is owed. Where the goal of a debt was not known, the first positions settle it. */
 export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean => {
   if (!stories.read(cache, debt.accountId)) return false;
   debt.isUnread &&= entriesOf(cache, debt).inFlight() > 0;
@@ -97,7 +97,7 @@ export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean
   const { heldBefore, keeps = 0 } = debt;
   const { closed, opened, held } = figuresOf(cache, debt);
   const isFirst = heldBefore === undefined;
-  // What was closed before may be missing in them: it pays nothing of this exit once they show it.
+  // The first positions may lack what was closed before this exit. Once they show that, it pays nothing of this exit.
   const unshown = isFirst ? exitsOf(cache, debt).unshownBefore(debt.since) : 0;
   const closedSince = isFirst ? closedByOwnOrders(cache, exitId, debt) : Math.max(0, heldBefore - held);
   const before = closed + unshown - closedSince;
@@ -108,8 +108,8 @@ export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean
 };
 
 /**
- * The primary is flat and has ordered nothing since. What the account has opened meanwhile it holds alone: the primary's
- * share of that was refused.
+ * Whether the account alone holds what it has opened since the exit was decided. The primary is flat and has ordered
+ * nothing since, so its share of that was refused.
  */
 export const isAlone = (cache: QueryClient, { isPrimary, ofPrimary, side, since }: Debt): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
@@ -120,7 +120,7 @@ export const isAlone = (cache: QueryClient, { isPrimary, ofPrimary, side, since 
   return closed > 0 && held === 0 && entries.inFlight() === 0 && entries.day.enteredSince(since) === 0;
 };
 
-/** What is left to pay: never more than the account still holds of what stood when the exit was decided. */
+/** Units left to pay: never more than the account still holds of what stood when the exit was decided. */
 export const unitsOwed = (cache: QueryClient, debt: Debt): number => {
   const figures = figuresOf(cache, debt);
   const { closed, held } = figures;
@@ -128,7 +128,7 @@ export const unitsOwed = (cache: QueryClient, debt: Debt): number => {
   return Math.max(0, Math.min(debt.goal - closed, held - openedLater(cache, debt, debt, figures)));
 };
 
-/** Of what it is to close, a part may still be about to be opened. */
+/** Whether a part of what the exit is meant to close is still about to be opened. */
 const isEntering = (cache: QueryClient, debt: Debt): boolean => {
   const isShort = isAlone(cache, debt) || (debt.entering > 0 && figuresOf(cache, debt).closed < debt.goal);
   return isShort && entriesOf(cache, debt).inFlight() > 0;
@@ -139,7 +139,7 @@ export const isPaid = (cache: QueryClient, debt: Debt): boolean =>
 
 export type IsMeant = (debt: Debt, exit: OwedExit) => boolean;
 
-/** What an account owes of an option, each with the exit that it owes. */
+/** An account's debts of an option, each with its exit. */
 export const owedOf = (cache: QueryClient, accountId: number, tradingSymbol: string): [Debt, OwedExit][] =>
   [...owedExits(cache).values()].flatMap((exit) =>
     [...exit.debts].flatMap((debt): [Debt, OwedExit][] =>
@@ -174,11 +174,11 @@ export const isOwedAt = (cache: QueryClient, accountId: number, tradingSymbol: s
 export const isAnyOwedAt = (cache: QueryClient, accountId: number): boolean =>
   [...owedExits(cache).values()].some(({ debts }) => [...debts].some((debt) => debt.accountId === accountId));
 
-/** Whether exits are closing the option at the account that are repeated until they have. */
+/** Whether the account owes an exit of the option that is repeated until it has closed its share. */
 export const isInsistedOn = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
   debtsOf(cache, accountId, tradingSymbol, isRepeated).length > 0;
 
-/** What an account owes of an option to all exits together: a later debt comes on top of the earlier ones. */
+/** Units that an account owes to all exits of an option: the largest debt, as each later one contains the earlier. */
 export const quantityOwed = (
   cache: QueryClient,
   accountId: number,
@@ -187,13 +187,13 @@ export const quantityOwed = (
 ): number =>
   Math.max(0, ...debtsOf(cache, accountId, tradingSymbol, isMeant).map((debt) => unitsOwed(cache, debt)));
 
-/** What is on its way of exits that nobody wants any more. It may fill all the same. */
+/** Units on their way of exits that nobody wants any more. They may fill all the same. */
 export const quantityUnwanted = (cache: QueryClient, accountId: number, tradingSymbol: string): number =>
   sumOfDebts(cache, accountId, tradingSymbol, ({ waitsFor, side }, { exitId }) =>
     waitsFor ? sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exitId).leaving : 0,
   );
 
-/** What an account owes of an option and has not sent yet, or not again. Stop orders give way to an exit. */
+/** Units owed of an option and not sent yet, or not again. Resting stop orders do not count, as they give way. */
 export const quantityUnsent = (
   cache: QueryClient,
   { accountId, tradingSymbol, side }: ExitedOption,
@@ -211,13 +211,13 @@ export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
     ({ goal, since }) => goal > debt.goal || (goal === debt.goal && since > debt.since),
   );
 
-/** Whether another exit that is repeated closes as much, if need be with the copy of the primary's. */
+/** Whether another repeated exit closes as much, if need be as a copy of the primary's. */
 export const isCovered = (cache: QueryClient, debt: Debt): boolean =>
   debtsOf(cache, debt.accountId, debt.tradingSymbol, isRepeated).some(
     (other) => other !== debt && other.goal >= debt.goal && (other.isCopied || !other.waitsFor),
   );
 
-/** The debt ends unpaid. The later ones stood on top of it. */
+/** Takes a debt that ends unpaid off the goals of the later ones, which stood on top of it. */
 export const forgive = (cache: QueryClient, debt: Debt): void => {
   const owed = unitsOwed(cache, debt);
   const isOnTop: IsMeant = ({ goal, since }) =>
@@ -230,8 +230,8 @@ export const forgive = (cache: QueryClient, debt: Debt): void => {
 };
 
 /**
- * The orders of an exit have closed its part, and what it stood on still waits at the broker: from now on that stands on top,
- * and may be taken back.
+ * The exit's own orders have closed its part, while the earlier debts that it stood on still wait at the broker. From
+ * now on these stand on top of it, and may be taken back.
  */
 export const payFirst = (cache: QueryClient, debt: Debt): void => {
   const isBelow: IsMeant = (other) => other !== debt && other.goal < debt.goal;
@@ -239,7 +239,7 @@ export const payFirst = (cache: QueryClient, debt: Debt): void => {
     earlier.goal = Math.min(debt.goal, earlier.goal + (debt.own ?? 0));
 };
 
-/** Has the notice of what is owed say why an exit has failed. Answers whether there is one. */
+/** Has the notice about an option's debts say why an exit has failed. Answers whether there are such debts. */
 export const noteReason = (
   cache: QueryClient,
   accountId: number,
@@ -247,12 +247,12 @@ export const noteReason = (
   reason: string | undefined,
 ): boolean => {
   const debts = debtsOf(cache, accountId, tradingSymbol, isRepeated);
-  // One that has filled has none.
+  // An exit that the trader may have cancelled has no reason.
   if (reason) for (const debt of debts) debt.reason = reason;
   return debts.length > 0;
 };
 
-/** Whether an exit of the option has failed at the account, and nothing has made up for it. One that rests may fill yet. */
+/** Whether an exit has failed at the account, and nothing has made up for it. An exit that rests may still fill. */
 export const hasExitFailed = (
   cache: QueryClient,
   { accountId, tradingSymbol, side }: ExitedOption,
@@ -271,7 +271,7 @@ export const newExit = (cache: QueryClient, terms: Partial<OwedExit> = {}): Owed
   return exit;
 };
 
-/** What is left of a debt, and what the account holds: that tells once its positions count from another start. */
+/** What is left of a debt, and what the account holds. Both are needed once its positions count from another start. */
 export interface Left {
   owed: number;
   held?: number;
@@ -282,7 +282,7 @@ export const leftToPay = (cache: QueryClient, debt: Debt): Left =>
     ? { owed: unitsOwed(cache, debt), held: figuresOf(cache, debt).held }
     : { owed: debt.untold, held: debt.heldBefore };
 
-/** They do by now: on another day, and where they are shown in another way. */
+/** Keeps what is left of a debt when positions count from another start: on another day, or shown in another way. */
 export const countAnew = (debt: Debt, { owed, held }: Left): void =>
   void Object.assign(debt, { goal: 0, opened: 0, entering: 0, untold: owed, heldBefore: held });
 
@@ -293,7 +293,7 @@ export interface KeptExits {
   exits: (Omit<OwedExit, 'debts' | 'kept'> & { debts: (Debt & { left: Left })[] })[];
 }
 
-/** On paper an exit passes for executed until it is answered: the positions may show it as closed for nothing. */
+/** Whether a paper exit has no answer yet. Until then the positions show it as executed, though it may be refused. */
 export const isPaperUnanswered = (cache: QueryClient, option: ExitedOption): boolean =>
   option.accountId === PAPER_ACCOUNT_ID &&
   exitsOf(cache, option).day.newestFirst.some(({ isExit, id }) => isExit && id === undefined);

@@ -102,7 +102,7 @@ export const buildRequest = (
       clientID: clientOf(slice, brokerName) || decision.request.clientID,
       orderQuantity: slice.quantity,
     },
-    // A second spread of it takes longer than all the rest.
+    // A second spread of the context would take longer than all the rest.
     logContext: Object.assign(loggedAction(ticket), {
       qtyToOrder: slice.quantity,
       orderQuantity: ticket.orderQuantity,

@@ -12,8 +12,8 @@ import { tellOfEntry, tellOfExit } from '../underway/orderNews';
 import { countPlacedStop } from '../underway/triggeredStops';
 
 /**
- * Counts what a price rule sells when its exit has filled. The tag names the primary's strike. Answers what calls that
- * off.
+ * Counts what a price rule sells when its exit has filled. The tag names the primary's strike. Answers a function that
+ * calls the sale off.
  */
 const foreseeSale = (
   ticket: OrderTicket,
@@ -31,7 +31,7 @@ const foreseeSale = (
     .ended()
     .then(() => pause(SALE_PATIENCE_MS))
     .then(() => {
-      // Its fills are not heard any more.
+      // The fills of an account that is switched off are not heard any more.
       if (callOff() > 0 && isSwitchedOff(cache, account)) nameSwitchedOff({ account, tradingSymbol: sold });
     });
   return callOff;
@@ -80,7 +80,7 @@ const purposeOf = ({ logContext }: OrderTicket): string | undefined => {
   return message.length > 0 && message.length < 60 ? message : undefined;
 };
 
-/** Counts an order as on its way. One that has waited may have been decided a while ago, on the page's clock. */
+/** Counts an order as on its way. If it has waited, it was decided at `decidedAt`, on the page's clock. */
 export const countOrder = (
   ticket: OrderTicket,
   slice: OrderSlice,
@@ -124,7 +124,7 @@ export const countOrder = (
       counted.drop();
     },
     takeBack: () => {
-      // Only once it is foreseen anew: whoever waits for the sale would take it for filled.
+      // Only once the new sale is foreseen: otherwise whoever waits for the sale would take it for filled.
       queueMicrotask(callOffSale);
       counted.takeBack();
     },
@@ -132,8 +132,9 @@ export const countOrder = (
 };
 
 /**
- * Counts the orders of a ticket that is placed a moment later. Answers what ends that when its time has come, or before, and
- * tells then whether anything is left to place. What has been called off by then stays so when it is placed.
+ * Counts the orders of a ticket that is placed a moment later. Answers a function that ends the count when that time
+ * has come, or before, and tells whether anything is left to place. Orders that have been called off by then stay so
+ * when they are placed.
  */
 export const announceOrders = (ticket: OrderTicket): (() => boolean) => {
   const { slices } = decideOrders(ticket, takeSnapshot(ticket.queryClient));

@@ -34,10 +34,10 @@ import { watchForStop } from './stopFlag';
 
 const ENTRY_PATIENCE_MS = 10_000;
 const LOOK_AGAIN_MS = 1000;
-/** So many looks in a row have not found a primary's exit that was to rest: it has been cancelled. */
+/** If so many looks in a row do not find the primary's exit, which was to rest, it has been cancelled. */
 const MOST_MISSING = 10;
 
-/** What has become of a part of an exit, as of an order. */
+/** What has become of a part of an exit. */
 interface Outcome extends Pick<OrderExecutor, 'isUnclear' | 'isNeedless'> {
   answer: OrderResult | null;
 }
@@ -51,7 +51,7 @@ const withOccasion = (waited: Waited, occasion: Occasion): Waited => ({
 
 const entriesDue = ({ since }: Waited): number => since + ENTRY_PATIENCE_MS;
 
-/** The last exit of an option does not close what an account holds on the other side. */
+/** Names an account that holds the option on the other side, because the last exit does not close that. */
 const nameIfApart = (
   { queryClient, orderSide }: OrderTicket,
   { account, tradingSymbol, isLast }: OrderSlice,
@@ -62,7 +62,7 @@ const nameIfApart = (
   if (isLast && isOnOtherSide) nameApart(account, [{ tradingSymbol, netQuantity: net }], exitedAt);
 };
 
-/** Sends a part of an exit as its account stands when the part's occasion has come. */
+/** Waits for the occasion of a part of an exit, and sends what the account then has to close. */
 const placeLater = async (
   ticket: OrderTicket,
   part: OrderSlice,
@@ -146,7 +146,7 @@ const executorOf = (
   waited?: Waited,
 ): OrderExecutor => {
   const { account, tradingSymbol, quantity, after } = slice;
-  // What stands in for other orders is on its way with those.
+  // An order that stands in for others is on its way with those, and does not count once more.
   const counted =
     after === 'exits' || after === 'reading'
       ? undefined
@@ -215,7 +215,7 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   const { account, tradingSymbol } = part;
   const begunAt = performance.now();
   const isKnown = await readAccountBooks(cache, account.id, tradingSymbol);
-  // A position that has been ordered meanwhile is not this exit's.
+  // A position that has been ordered meanwhile is none of this exit's business.
   const isNewer = quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0;
   const market = takeSnapshot(cache);
   const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
@@ -235,7 +235,10 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   return false;
 };
 
-/** One notice for all of them: notices wait their turn, and an error must not wait behind many. A shifted account lacks another option. */
+/**
+ * Names all accounts that lack an option in one notice: notices wait their turn, and an error must not wait behind
+ * many. An account whose strikes are shifted lacks another option.
+ */
 const nameUnheld = (parts: OrderSlice[], variant: 'warning' | 'info'): void => {
   for (const option of new Set(parts.map(({ tradingSymbol }) => tradingSymbol))) {
     const without = parts.filter(({ tradingSymbol }) => tradingSymbol === option);
@@ -274,8 +277,8 @@ const copyMade = async (ticket: OrderTicket, { primary, settings }: OrderSnapsho
 };
 
 /**
- * What an account holds beyond its copy follows once the primary's exit has filled. Where the primary keeps its position
- * after all, so does the family.
+ * Closes what an account holds beyond its copy, once the primary's exit has filled. Where the primary keeps its
+ * position after all, the family does, too.
  */
 const followToFlat = async (ticket: OrderTicket, part: OrderSlice): Promise<void> => {
   const { queryClient: cache, tradingSymbol, orderSide } = ticket;
@@ -286,13 +289,13 @@ const followToFlat = async (ticket: OrderTicket, part: OrderSlice): Promise<void
   const isExit = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side === orderSide;
   const isOpen = () => netQuantity(takeSnapshot(cache), primary.id, tradingSymbol) !== 0;
   const mayFill = () => exits.inFlight() > 0 || openOrdersOf(cache, primary.id).some(isExit);
-  // Its order book may show it late.
+  // The primary's order book may show the exit late.
   for (let missing = 0; isOpen() && missing < MOST_MISSING; missing = mayFill() ? 0 : missing + 1)
     await pause(LOOK_AGAIN_MS);
   if (!isOpen()) placeNow(ticket, part, waited);
 };
 
-/** The family follows an exit that passes its primary by, and must not be brought back in line with that one. */
+/** Notes an exit that reaches only the family, so that the family is not brought back in line with the primary. */
 const noteMissedExit = (ticket: OrderTicket, { slices }: OrderDecision, { primary }: OrderSnapshot): void => {
   const { queryClient: cache, isExit, isSingleOrder, isThirdPartyOrder, orderSide } = ticket;
   if (!primary || !isExit || isSingleOrder || isThirdPartyOrder || isPricedByTrader(ticket)) return;
@@ -300,7 +303,7 @@ const noteMissedExit = (ticket: OrderTicket, { slices }: OrderDecision, { primar
   sideOrdersOf(cache, primary.id, ticket.tradingSymbol, orderSide).goal.miss(ticket.orderQuantity);
 };
 
-/** What a limit refuses of a price rule's sale never comes: an exit would take it for what the primary keeps. */
+/** Notes what a limit refuses of a price rule's sale: otherwise an exit would take it for what the primary keeps. */
 const noteMissedSale = (
   ticket: OrderTicket,
   { slices }: OrderDecision,
@@ -313,7 +316,7 @@ const noteMissedSale = (
     sideOrdersOf(cache, accountId, tradingSymbol, orderSide).missForeseen(missing);
 };
 
-/** Starts what stands in for other orders, or for a stale story, and hands back the others. */
+/** Starts the parts that stand in for other orders, or for a stale story, and hands back all others. */
 export const executorsOf = (
   ticket: OrderTicket,
   decision: OrderDecision,

@@ -59,7 +59,7 @@ export const sendPaperOrder = <Answer>(answer: Promise<Answer>, order: Ordered):
   return answer;
 };
 
-/** Until then the book may show an order as executed that the account service refuses. */
+/** Until all are answered, the book may show an order as executed that the account service refuses. */
 export const arePaperOrdersAnswered = (): boolean => unanswered.size === 0;
 
 interface Tried extends Ordered {
@@ -88,9 +88,9 @@ const executedUnits = (cache: QueryClient, option: string, side: Side): number =
     .reduce((sum, { quantity }) => sum + Number(quantity), 0);
 };
 
-/** An entry may only pass for executed until its last try is answered: a paper exit waits for that. */
+/** A paper exit waits for the last answer to the entries that it closes: until then they may only pass for executed. */
 export const areEntriesAnswered = async ({ tradingSymbol, orderSide }: Ordered): Promise<void> => {
-  // Of another exit only the answer: between its tries it may itself wait for this one.
+  // For another exit only its present answer is awaited: between its tries it may itself wait for this one.
   const awaited = [...unanswered, ...[...tried].filter(([, { isExit }]) => !isExit)];
   const entries = awaited.filter(
     ([, order]) => order.tradingSymbol === tradingSymbol && order.orderSide !== orderSide,
@@ -98,13 +98,13 @@ export const areEntriesAnswered = async ({ tradingSymbol, orderSide }: Ordered):
   await Promise.allSettled(entries.map(([answer]) => answer));
 };
 
-/** How much a paper exit finds to close. The positions may lack what its book tells already. */
+/** How much a paper exit finds to close, by the paper book: the positions may lack what that tells already. */
 export const leftOnPaper = (cache: QueryClient, { tradingSymbol, orderSide }: Ordered): number => {
   const bought = executedUnits(cache, tradingSymbol, 'BUY') - executedUnits(cache, tradingSymbol, 'SELL');
   return Math.max(0, orderSide === 'SELL' ? bought : -bought);
 };
 
-/** So long after an answer positions that cannot be built anew hold no exit back. */
+/** How long after an answer an exit waits for positions that cannot be built anew. */
 const POSITIONS_PATIENCE_MS = 10_000;
 
 /** Whether the positions show what has become of the paper orders of an option: they follow the book a moment later. */

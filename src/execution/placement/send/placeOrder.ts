@@ -43,10 +43,10 @@ import {
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 
-/** What an exit has waited for by now: for each occasion once, but for entries until their time is up. */
+/** What an exit has waited for by now. It waits once for each occasion, but for entries until their time is up. */
 export interface Waited {
   for: readonly Occasion[];
-  /** On the page's clock. What is ordered later is none of its business. */
+  /** When the exit began to wait, on the page's clock. What is ordered later is none of its business. */
   since: number;
 }
 
@@ -56,20 +56,20 @@ export interface Order {
   decision: OrderDecision;
   slice: OrderSlice;
   market: OrderSnapshot;
-  /** Absent for what stands in for other orders. */
+  /** Absent for an order that stands in for others. */
   counted?: CountedOrder;
-  /** Whether its account has been stopped or exited since the decision. The orders of a safe exit pass that. */
+  /** Whether the account has been stopped or exited since the decision. Absent for a safe exit, which leaves anyway. */
   isCalledOff?: () => boolean;
   /** On the page's clock. */
   decidedAt: number;
   waited?: Waited;
-  /** Has so many of its units wait for the other exits that are closing them now. */
+  /** Lets so many units of the order wait for the other exits that are closing them now. */
   standIn: (order: Order, quantity: number) => void;
-  /** It has been refused, and is sent again. */
+  /** The order has been refused, and is sent again. */
   isRefused?: boolean;
-  /** It has failed, but the broker may have taken it all the same. */
+  /** To be called when the order has failed, but the broker may have taken it all the same. */
   noteUnclear: () => void;
-  /** It is not sent: nothing is left for it to close. */
+  /** To be called when the order is not sent, because nothing is left for it to close. */
   noteNeedless: () => void;
 }
 
@@ -84,7 +84,7 @@ const loadLists = async (): Promise<ListOf> => {
   return (brokerName) => instrumentsOf(instruments, brokerName);
 };
 
-/** An account that has been switched off gets no exit later. What closes goes on, also without an exit's mark. */
+/** An account that is switched off gets no exit later. What closes still leaves, even if not marked as an exit. */
 const opensWhileOff = ({ ticket, slice: { account, tradingSymbol } }: Order): boolean => {
   const { queryClient: cache, isExit, isExitSecondary, orderSide } = ticket;
   if (isExit || isExitSecondary || !isSwitchedOff(cache, account)) return false;
@@ -96,7 +96,7 @@ const opensWhileOff = ({ ticket, slice: { account, tradingSymbol } }: Order): bo
 const WAITED_MS = 50;
 const hasWaited = ({ decidedAt }: Order): boolean => performance.now() - decidedAt > WAITED_MS;
 
-/** What an order is sent for that has waited in its lane. An exit is cut once more. */
+/** The quantity of an order that has waited in its lane. An exit is cut once more. */
 const presentQuantity = (order: Order): number => {
   const { ticket, slice, counted, decidedAt, waited } = order;
   const { account, tradingSymbol, quantity } = slice;
@@ -114,7 +114,7 @@ const presentQuantity = (order: Order): number => {
   if (now === 0) throw NOTHING_LEFT;
   if (now < quantity) {
     counted.cutTo(now);
-    // Refused, it is sent again for no more than that.
+    // If the order is refused, it is sent again for no more than that.
     order.slice = { ...slice, quantity: now };
   }
   return now;
@@ -138,7 +138,7 @@ const placeOrder = async (order: Order): Promise<OrderResult> => {
   const brokerName = BrokerServerMapper[account.brokerServer]?.brokerName ?? account.brokerName;
   const listOf = await loadLists();
   const send = async () => {
-    // The market may have left the price behind at which it was decided: there it would only rest.
+    // The market may have left the price at which the order was decided: there it would only rest.
     const priced = hasWaited(order) ? requestOf(ticket, market) : decision;
     const { request, logContext } = buildRequest(ticket, priced, slice, brokerName, market, listOf);
     return leave(order, request, account, brokerName, logContext);
@@ -158,7 +158,7 @@ const placePaperOrder = async (order: Order): Promise<OrderResult> => {
   const { brokerName } = primary;
   const { id } = listedOption(ticket, tradingSymbol, brokerName, brokerName, await loadLists());
   if (ticket.isExit) await areEntriesAnswered(decision.request);
-  // From here to its row in the book nothing may come between: another exit may have waited for the same answer.
+  // Nothing may be awaited until the order has its row in the book: another exit may have waited for the same answer.
   const left = ticket.isExit ? leftOnPaper(cache, decision.request) : undefined;
   if (left === 0) throw NOTHING_LEFT;
   if (left && left < slice.quantity) {
@@ -228,7 +228,7 @@ const dropIfCalledOff = (order: Order, failure: unknown): null => {
   return null;
 };
 
-/** Its row has left the paper book, which had shown it as executed, so it is on its way once more. */
+/** Counts an order as on its way once more: its row has left the paper book, which had shown it as executed. */
 const countUnclear = ({ ticket, slice, counted }: Order): void => {
   counted?.takeBack();
   countOrder(ticket, slice).answered('');
@@ -247,7 +247,7 @@ export const carryOut = async (order: Order): Promise<OrderResult | null> => {
       return dropIfCalledOff(order, failure);
     });
   try {
-    // What is tried again later is not tried three times each time.
+    // An order that is tried again later is not tried three times each time.
     const attempts = ticket.isRepeat ? 1 : undefined;
     const tries = retryOrderCall(send, { attempts, isExitByHand: isExitByHand(ticket) });
     return await (isPaper ? countTries(tries, { ...decision.request, isExit: ticket.isExit }) : tries);

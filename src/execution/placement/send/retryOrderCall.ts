@@ -3,7 +3,7 @@ import { pause } from '../../../model';
 
 const ORDER_RETRY_ATTEMPTS = 3;
 const ORDER_RETRY_DELAY_MS = 1000;
-/** For so long an exit by hand is sent again that comes too soon for its broker. Whatever opens would come too late. */
+/** How long an exit by hand is sent again if it comes too soon for its broker. An entry would come too late by then. */
 const EXIT_PATIENCE_MS = 60_000;
 
 /** Every broker's servers say so when an account sends too many orders in a second. */
@@ -37,7 +37,7 @@ const isUnclear = (failure: OrderFailure): boolean => {
   return isError === true && !notSent && !isRefused;
 };
 
-/** The same of a call that has just failed, such as a cancellation. */
+/** Whether a call that has just failed, such as a cancellation, may have reached the broker all the same. */
 export const mayHaveArrived = (raised: unknown): boolean => isUnclear(readFailure(raised));
 
 /** Zerodha judges an order once: the same order is refused again. */

@@ -24,7 +24,7 @@ export const stopOrders = (cache: QueryClient, accountId: number): void => {
 
 export const resumeOrders = (cache: QueryClient, accountId: number): void => setFlag(cache, accountId, false);
 
-/** Gives the question whether the account has been stopped at any time since this call. */
+/** Answers a function that tells whether the account has been stopped at any time since this call. */
 export const watchForStop = (cache: QueryClient, accountId: number): (() => boolean) => {
   const before = stopsOf(cache, accountId);
   return () => stopsOf(cache, accountId) > before;

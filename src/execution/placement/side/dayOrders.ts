@@ -12,7 +12,7 @@ export class DayOrders {
   readonly #placed: TrackedOrder[] = [];
   /** Exits that an earlier page or a stop loss has placed: they were found at the broker. */
   readonly #found: TrackedOrder[] = [];
-  /** Of those placed: the orders at a price that the trader has named himself. */
+  /** The placed orders at a price that the trader has named himself. */
   readonly #atOwnPrice: TrackedOrder[] = [];
   #allExitedAt = Number.NEGATIVE_INFINITY;
   /** When the rules that have opened here were last exited, by their names. */
@@ -39,7 +39,7 @@ export class DayOrders {
     return this.#placed.some((order) => order.id === id);
   }
 
-  /** The end of an order that was found may be heard of late. */
+  /** Also finds an exit that was found at the broker, as its end may be heard of late. */
   find(id: string): TrackedOrder | undefined {
     const isMeant = (order: TrackedOrder) => order.id === id;
     return this.#placed.findLast(isMeant) ?? this.#found.findLast(isMeant);
@@ -54,7 +54,7 @@ export class DayOrders {
   /** The limit that the trader has named himself for the reported order, or has changed it to since. */
   ownPriceOf(report: OrderReport): number | undefined {
     const { id, quantity, limitPrice = 0 } = report;
-    // While its id is not known, and some answers never name it, its size and price tell which it is.
+    // While an order's id is not known, and some answers never name it, its size and price tell which order is meant.
     const isAlike = ({ ownPrice = 0 }: TrackedOrder) => Math.abs(ownPrice - limitPrice) < DEFAULT_TICK_SIZE;
     const mayBeMeant = (order: TrackedOrder) =>
       !order.id && order.open > 0 && order.quantity === quantity && isAlike(order);
@@ -62,7 +62,7 @@ export class DayOrders {
     return ownPrice && (limitPrice || ownPrice);
   }
 
-  /** What the next page has to know of these; nothing where there are none. */
+  /** The open orders at the trader's own price, as the next page has to know them; nothing where there are none. */
   get atOwnPrice(): OrderAtOwnPrice[] | undefined {
     const open = this.#atOwnPrice.filter((order) => hasLeft(order) && order.open > 0);
     const keep = ({ id, quantity, open, isExit, ownPrice, begunAt }: TrackedOrder): OrderAtOwnPrice => {
@@ -87,20 +87,20 @@ export class DayOrders {
     this.#rulesExitedAt.set(rule, performance.now());
   }
 
-  /** When the exit was decided that each account owes its share of; nothing for another order. */
+  /** When an order was decided that is part of an exit which each account owes; nothing for any other order. */
   owedSince(id: string): number | undefined {
     const order = this.find(id);
     return order?.isOwed ? order.begunAt : undefined;
   }
 
-  /** Whether an exit that is followed by name has been sent since: where fills are copied, only to pay what is owed. */
+  /** Whether an order with an `exitId` was decided since. Where fills are copied, such orders only pay what is owed. */
   hasPaidSince(moment: number): boolean {
     return this.#placed.some(({ exitId, begunAt }) => exitId !== undefined && begunAt > moment);
   }
 
   /**
-   * Who has cancelled orders of an exit by hand: the trader, if he has any of them. Only what was sent again bears the name of
-   * the exit; the first ones have been decided since then.
+   * Who has cancelled orders of an exit by hand: the trader, if he has cancelled any of them. Only orders that were
+   * sent again carry the `exitId`. The first ones are known by having been decided since that moment.
    */
   cancelledBy({ exitId }: { exitId: string }, since: number): 'trader' | 'unknown' | undefined {
     const enders = this.#placed.map(
@@ -115,15 +115,15 @@ export class DayOrders {
   }
 
   /**
-   * Whether an exit of everything, or of the rule that has opened by it, came after the reported order: then no sale follows
-   * it, and no other entry.
+   * Whether everything, or the rule that had placed the reported order, was exited after it. Then neither a sale nor
+   * another entry follows the order.
    */
   isBeforeExitOfAll(report: OrderReport): boolean {
     const { begunAt = 0, rule = '' } = this.#reported(report) ?? {};
     return begunAt <= Math.max(this.#allExitedAt, this.#rulesExitedAt.get(rule) ?? Number.NEGATIVE_INFINITY);
   }
 
-  /** Whether an exit of everything has kept the last one from leaving. */
+  /** Whether an exit has kept the last order from leaving. */
   get wasCalledOff(): boolean {
     const last = this.#placed.at(-1);
     return last?.endedBy === 'program' && !last.id;
@@ -134,7 +134,7 @@ export class DayOrders {
     return this.#decidedSince(moment, false);
   }
 
-  /** Of these: what has not left yet, and so is not held either. */
+  /** Units of entries that were decided since that moment and have not left yet, and so are not held either. */
   unsentSince(moment: number): number {
     return openUnits(
       this.#placed.filter(({ isExit, state, begunAt }) => !isExit && state === 'queued' && begunAt > moment),
@@ -152,7 +152,7 @@ export class DayOrders {
     return this.#decidedSince(moment, true);
   }
 
-  /** Before its answer has told the id it is the last of that size that has left. */
+  /** The order that a report is about. While its id is not known, that is the last order of its size that has left. */
   #reported({ id, quantity }: OrderReport): TrackedOrder | undefined {
     const mayBeMeant = (order: TrackedOrder) =>
       !order.id &&

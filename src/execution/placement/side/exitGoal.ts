@@ -1,15 +1,15 @@
-/** What the exits of an option were to reach by today's trades, and whether they have gone too far. */
+/** Follows how much the exits of an option should have closed today, and whether they have closed too much. */
 export class ExitGoal {
   /** What the story shows once all exits have filled. */
   #shownAtGoal = 0;
-  /** What it showed when exits were found to have reversed the position. */
+  /** What the story showed when exits were found to have reversed the position. */
   #shownAtReversal: number | undefined;
-  /** On the page's clock: when an exit of everything has found orders open on this side. */
+  /** When an exit of everything has found orders open on this side, on the page's clock. */
   #leftOverSince: number | undefined;
 
   constructor(private readonly shown: () => number | undefined) {}
 
-  /** An exit on top of what others may still fill. Answers what takes it back. */
+  /** Adds an exit on top of what others may still fill. Answers a function that takes it back. */
   add(unfilled: number, quantity: number): () => void {
     const before = this.#shownAtGoal;
     this.#shownAtGoal = Math.max(before, (this.shown() ?? 0) + unfilled + quantity);
@@ -18,12 +18,12 @@ export class ExitGoal {
     };
   }
 
-  /** An exit that the account would have taken, had it taken orders at all. */
+  /** Notes an exit that the account would have got if it took orders. */
   miss(quantity: number): void {
     this.#shownAtGoal = (this.shown() ?? 0) + quantity;
   }
 
-  /** The units of exits that have been refused or rejected, or work still, and that nothing else has made up for. */
+  /** Units of exits that were refused or rejected, or are still open, and that nothing else has made up for. */
   get missing(): number {
     return Math.max(0, this.#shownAtGoal - (this.shown() ?? 0));
   }
@@ -32,7 +32,7 @@ export class ExitGoal {
     return this.#shownAtGoal;
   }
 
-  /** What has failed stays so on the next page and the next day: no reconcile opens by itself what the others have closed. */
+  /** Goes on with failures of an earlier page or day, so that no reconcile opens by itself what others have closed. */
   takeUp(shownAtGoal: number): void {
     this.#shownAtGoal = shownAtGoal;
   }

@@ -10,9 +10,9 @@ import { cannotFill, openUnits, type TrackedOrder } from './trackedOrder';
  */
 export class Flight {
   #orders: TrackedOrder[] = [];
-  /** Of these: orders that are yet to follow others. */
+  /** The orders in flight that will follow others, and are not placed yet. */
   #foreseen: TrackedOrder[] = [];
-  /** All that these have ordered, in units, of that what has not left, and how many have no answer. All is asked with every order. */
+  /** Sums, as every order asks for them: units ordered, units of these not sent yet, and orders without an answer. */
   #ordered = 0;
   #queued = 0;
   #unanswered = 0;
@@ -21,7 +21,7 @@ export class Flight {
   /** The story may show less than it has shown the last page. */
   #mayBeBehind = false;
   #listeners: ((isKnown: boolean) => void)[] = [];
-  /** Each is told when fewer units are in flight than that. */
+  /** Each is told as soon as fewer than its `units` are in flight. */
   #lessListeners: { units: number; tell: () => void }[] = [];
 
   constructor(
@@ -33,7 +33,7 @@ export class Flight {
     return this.#orders;
   }
 
-  /** In units. The flight ends when nothing is left of it, so that no later fill is taken for one of its own. */
+  /** Units in flight. When none are left the flight ends, so that no later fill is taken for one of its own. */
   get units(): number {
     if (this.#orders.length === 0) return 0;
     this.#passByQueue();
@@ -63,12 +63,12 @@ export class Flight {
     return openUnits(this.#foreseen);
   }
 
-  /** Whether the answer to an order is still to come, or the order itself. */
+  /** Whether an order still has no answer, or has not even been placed. */
   get isAnyUnanswered(): boolean {
     return this.#unanswered > 0;
   }
 
-  /** Of the exits that rest at the broker. What fills goes to the orders in flight first. */
+  /** Units of exits that rest at the broker. A fill counts for the orders in flight first. */
   get unitsAtRest(): number {
     if (this.resting.isEmpty) return 0;
     const units = this.resting.units - Math.max(0, this.gained - this.#ordered);
@@ -76,7 +76,7 @@ export class Flight {
     return Math.max(0, units);
   }
 
-  /** Of the units that the story lacks: those that none of the known orders has filled. */
+  /** How many of the units that the story lacks were filled by none of the known orders. */
   unexplained(unshown: number): number {
     const isTold = ({ state }: TrackedOrder) => state !== 'outside' && state !== 'over';
     const listedOf = ({ id, open }: TrackedOrder) =>
@@ -85,7 +85,7 @@ export class Flight {
     const sent = this.#orders.filter(isTold);
     const atRest = this.resting.orders.filter(isTold);
     const inBook = atRest.reduce((sum, order) => sum + listedOf(order), 0);
-    // Of those that rest the oldest pass for filled first, whichever has: only all of them together tell.
+    // A fill counts for the oldest resting exit, whichever has filled. So only the sum over all of them is right.
     const stillOpen = sent.reduce(
       (sum, order) => sum + Math.min(order.open, listedOf(order)),
       Math.min(openUnits(atRest), inBook),
@@ -97,13 +97,13 @@ export class Flight {
     return Math.min(openUnits(this.#orders.filter(isMeant)), this.units);
   }
 
-  /** To be called before orders join: answers what is in flight, and begins anew where that is nothing. */
+  /** To be called before orders join. Answers the units in flight. If there are none, a new flight begins. */
   begin(): number {
     const { units } = this;
     if (units > 0) return units;
     // With nothing in flight, the resting exits have filled what the story has gained.
     if (this.unitsAtRest > 0) this.resting.fill(this.gained);
-    // Until the first story it is what the last page has seen.
+    // Until the first story comes, what the last page has seen stays in force.
     this.#shownBefore = this.books.shown() ?? this.#shownBefore;
     return 0;
   }
@@ -115,14 +115,14 @@ export class Flight {
     if (order.id === undefined) this.#unanswered += 1;
   }
 
-  /** Its answer has come, which may name no order. */
+  /** Notes the answer to an order. The id is empty where the answer names none. */
   answer(order: TrackedOrder, id: string): void {
     if (order.id === undefined && order.endedAt === undefined) this.#unanswered -= 1;
     order.id = id;
     order.answeredAt = performance.now();
   }
 
-  /** An order in flight counts in another way from now on: as sent, or as one that waits to be. */
+  /** Gives an order another state. An order that waits to be sent counts apart, as it cannot fill. */
   turn(order: TrackedOrder, state: TrackedOrder['state']): void {
     const isCounted = order.endedAt === undefined;
     if (isCounted && cannotFill(order)) this.#queued -= order.open;
@@ -130,13 +130,13 @@ export class Flight {
     if (isCounted && cannotFill(order)) this.#queued += order.open;
   }
 
-  /** An order that is yet to follow another one. */
+  /** Adds an order that will follow another one, and is not placed yet. */
   foresee(order: TrackedOrder): void {
     this.join(order);
     this.#foreseen.push(order);
   }
 
-  /** One that has been foreseen is there. Answers since when it has been counted as such. */
+  /** Takes foreseen units out of the count: they are placed now, or never will be. Answers since when they counted. */
   fulfil(quantity: number): number | undefined {
     // What has been called off is counted no more.
     const due = this.#foreseen.filter(({ open }) => open > 0);
@@ -153,12 +153,12 @@ export class Flight {
     return due[0]?.begunAt;
   }
 
-  /** What is foreseen by now never comes. */
+  /** Forgets the orders that are foreseen by now, as they never come. Answers them. */
   forgetForeseen(): readonly TrackedOrder[] {
     return this.#foreseen.splice(0);
   }
 
-  /** Goes on with what the last page had in flight, whose story showed so much before. */
+  /** Goes on with what the last page had in flight. `shown` is what its story showed before these orders. */
   takeUp(shown: number | undefined, orders: readonly TrackedOrder[]): void {
     this.#shownBefore = shown;
     this.#mayBeBehind = true;
@@ -166,12 +166,12 @@ export class Flight {
     for (const order of orders) this.join(order);
   }
 
-  /** So much has somebody else traded. */
+  /** Counts so many units that somebody else has traded. */
   joinOutside(units: number): void {
     this.join({ quantity: units, open: units, id: 'outside', state: 'outside', begunAt: 0 });
   }
 
-  /** So much of an order is never filled. */
+  /** Takes so many units off an order, because they will never fill. */
   reduce(order: TrackedOrder, units: number): void {
     this.books.changed?.();
     order.open -= units;
@@ -180,7 +180,7 @@ export class Flight {
     if (cannotFill(order)) this.#queued -= units;
   }
 
-  /** These leave it, whatever becomes of them. */
+  /** These orders leave the flight, whatever becomes of them. */
   land(orders: readonly TrackedOrder[]): void {
     this.#orders = this.#orders.filter((order) => !orders.includes(order));
     for (const order of orders) {
@@ -192,12 +192,12 @@ export class Flight {
     if (this.#orders.length === 0) this.end(true);
   }
 
-  /** So many units that have passed for fills were none of these orders. */
+  /** Notes that so many units, which had passed for fills, were traded by none of these orders. */
   disown(units: number): void {
     if (this.#shownBefore !== undefined) this.#shownBefore += units;
   }
 
-  /** Without the books it passes for filled. They tell what of it never was. */
+  /** Ends the flight. Its orders pass for filled, unless the books have told what was never filled. */
   end(isKnown: boolean, areTakenForFilled = true): void {
     this.books.changed?.();
     const ordered = this.#ordered;
@@ -217,7 +217,7 @@ export class Flight {
     for (const { tell } of this.#lessListeners.splice(0)) tell();
   }
 
-  /** Settles at its end: to false when nobody knows what has become of its orders. */
+  /** Settles when the flight ends: to false when nobody knows what has become of its orders. */
   ended(): Promise<boolean> {
     if (this.units === 0) return Promise.resolve(true);
     return new Promise((resolve) => this.#listeners.push(resolve));
@@ -230,7 +230,7 @@ export class Flight {
     return new Promise((tell) => this.#lessListeners.push({ units, tell }));
   }
 
-  /** Whoever waits for less waits for what was in flight before. */
+  /** Whoever waits for less still waits for the orders that were in flight before so many units joined. */
   waitBeyond(units: number): void {
     for (const listener of this.#lessListeners) listener.units += units;
   }
@@ -244,7 +244,7 @@ export class Flight {
     for (const { tell } of due) tell();
   }
 
-  /** Before it has left an order cannot fill: what the story gains then is that of other orders, or somebody else's. */
+  /** An order cannot fill before it has left: what the story gains then is that of other orders, or somebody else's. */
   #passByQueue(): void {
     if (this.#queued === 0) return;
     const units = this.gained - (this.#ordered - this.#queued);

@@ -11,10 +11,10 @@ import {
   type TrackedOrder,
 } from './trackedOrder';
 
-/** For so long after it was sent, an order of the last page that had no answer may still come to its broker's order book. */
+/** How long an order of the last page that had no answer may take to appear in its broker's order book. */
 export const UNANSWERED_READ_AFTER = LATE_POSITIONS_MS.usual;
 
-/** One at the trader's own price is meant to wait. */
+/** An order that waits at the trader's own price is passed on apart, as it is meant to wait. */
 const isDueOnNextPage = (order: TrackedOrder): boolean =>
   order.open > 0 && order.state !== 'outside' && !(order.isAtOwnPrice && hasLeft(order));
 
@@ -25,7 +25,7 @@ const asKept = (order: TrackedOrder, isWorking?: true): KeptOrder => {
   return { quantity, isExit, isSafeExit, exitId, purpose, ...kept, at };
 };
 
-/** One that had no answer is known by its size. */
+/** An order that had no answer gets an empty id, and is known by its size. */
 const fromKept = ({ at, hasLeft, isOver, isWorking, ...kept }: KeptOrder): TrackedOrder => {
   const takenUpAt = performance.now();
   return {
@@ -41,7 +41,7 @@ const fromKept = ({ at, hasLeft, isOver, isWorking, ...kept }: KeptOrder): Track
 export class Handover {
   /** What the story will show when the last page's orders have filled. */
   #due = 0;
-  /** The next page has to know of them: what somebody else has ordered it finds at the broker. */
+  /** Whether the program has ordered here. What somebody else has ordered, the next page finds at the broker. */
   #areOwn = false;
 
   constructor(
@@ -76,8 +76,9 @@ export class Handover {
   }
 
   /**
-   * Goes on with what the last page had ordered. The story counts the whole day, so the two pages' can be compared: where
-   * a broker is behind with the positions it shows less now, and what is missing is in flight as well.
+   * Goes on with what the last page had ordered. The story counts the whole day, so it can be compared with that
+   * page's. Where a broker is behind with the positions it shows less now, and what is missing counts as in flight as
+   * well.
    */
   takeUp({ shown, orders = [] }: KeptSide): void {
     const { day, flight, resting } = this.side;
@@ -94,7 +95,7 @@ export class Handover {
     this.landing.awaitBooks();
   }
 
-  /** The last page has seen so much. A broker may list nothing for once, and nothing would be owed any more. */
+  /** The last page has seen so much. If a broker lists nothing for once, nothing would seem to be owed any more. */
   expectShown(shown: number): void {
     if (this.landing.takenUpAt === Number.NEGATIVE_INFINITY) this.takeUp({ shown });
   }
@@ -104,19 +105,19 @@ export class Handover {
     return (this.side.books.shown() ?? 0) >= this.#due;
   }
 
-  /** The broker has an order open that may be one of the last page's which had no answer. */
+  /** Gives an open order's id to an order of the last page that had no answer, if it may be the same one. */
   identify({ id, quantity }: OpenOrder): void {
     const { day, flight } = this.side;
     const isMeant = (order: TrackedOrder) => order.id === '' && order.quantity === quantity;
-    // Of several the oldest rests: it was still open as the others left. Where somebody else has closed the position since,
-    // it passes for filled by now.
+    // Of several orders of this size it is the oldest, which was still open when the others left. If somebody else has
+    // closed the position since, the order passes for filled, and only the day's list has it.
     const unnamed = flight.orders.find(isMeant) ?? day.newestFirst.find(isMeant);
     if (unnamed) unnamed.id = id;
   }
 
   /**
-   * These have filled. The last page's orders that had no answer are among them, as far as the story lacks fills that no
-   * known order explains.
+   * Finds the last page's orders that had no answer among these, which have filled. Such an order is only there if the
+   * story lacks fills that no known order explains.
    */
   identifyFilled(orders: readonly OpenOrder[], unshown: number): void {
     const { day, flight } = this.side;
@@ -127,7 +128,7 @@ export class Handover {
     }
   }
 
-  /** The page's order book is there, and may tell of orders that have ended between the two pages. */
+  /** To be called once the page has its order book, which may tell of orders that have ended between the two pages. */
   settle(): void {
     const { books, flight } = this.side;
     const isOutside = ({ state }: TrackedOrder) => state === 'outside';

@@ -9,7 +9,7 @@ import { fillOrder, type OpenOrder, type TrackedOrder } from './trackedOrder';
 export const READ_AFTER = 4000;
 const END_AFTER = 10_000;
 
-/** One side's orders, and what they know. */
+/** The parts of `SideOrders` that work on the same orders. */
 export interface SideParts {
   books: SideBooks;
   day: DayOrders;
@@ -35,7 +35,7 @@ export class Landing {
     this.#timer = setTimeout(() => void this.#readBooks(), readAfter);
   }
 
-  /** Another order is on its way: the books are read for all of them. */
+  /** Puts off the reading that is due, as another order is on its way: one reading tells of them all. */
   putOff(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -48,15 +48,15 @@ export class Landing {
     flight.settle();
   }
 
-  /** Whether its broker has confirmed an order a while ago at most, but his order book lacks it, which may be late. */
+  /** Whether a broker has confirmed an order lately that his order book lacks. The book may be late. */
   isUnlisted({ id, open, state, begunAt, answeredAt = begunAt }: TrackedOrder): boolean {
     if (!id || open === 0 || state === 'outside' || state === 'over') return false;
     return this.#isYoung(answeredAt, LATE_POSITIONS_MS.usual) && this.side.books.lacks?.(id) === true;
   }
 
   /**
-   * So many units have been taken for filled that are not. Exits that the order book lists as open rest at the broker. The
-   * others are the last orders that it does not know yet.
+   * So many units had passed for filled, and are not. Exits that the order book lists as open rest at the broker. Other
+   * listed orders, and the latest ones, which the book does not know yet, are in flight again.
    */
   flyAgain(units: number): void {
     const { books, day, flight, resting } = this.side;
@@ -92,13 +92,13 @@ export class Landing {
     if (flight.units === 0) return;
     const timer = setTimeout(() => this.#land(false), END_AFTER - READ_AFTER);
     this.#timer = timer;
-    // In this order: what fills between the two readings is in the positions.
+    // The order book is read first, so that what fills between the two readings is in the positions.
     const open = await books.readOpenOrders();
-    // By this reading: a later one may list them, and this one was as old as that.
+    // Judged by this reading alone: a later one may list the order, though the positions of this one were too old.
     const isAnyUnlisted = flight.orders.some((order) => this.isUnlisted(order));
     const isRead = await books.read();
     if (!isRead || this.#timer !== timer) return;
-    // The positions may be as old as the order book, and lack its fill.
+    // The positions may be as old as the order book, and lack the fill of an unlisted order.
     if (isAnyUnlisted) {
       this.putOff();
       this.awaitBooks();
@@ -112,8 +112,8 @@ export class Landing {
   #land(isRead: boolean): void {
     const { books, flight, resting } = this.side;
     this.putOff();
-    // The positions still lack what they have shown the last page: without that, its exits would be sent once more, or given
-    // up. Where they list nothing of the option, the orders may not tell.
+    // The positions show less than the last page has seen. If the flight ended now, that page's exits would be sent
+    // once more, or given up. A new reading settles this only where it lists the option.
     const isBehind = flight.gained < 0 && (!isRead || !books.shown());
     if (isBehind && this.#isYoung(this.takenUpAt, LATE_POSITIONS_MS.busy)) {
       flight.land(flight.orders.filter((order) => resting.has(order)));
@@ -121,13 +121,13 @@ export class Landing {
       this.awaitBooks();
       return;
     }
-    // All of it is traded, and only the positions lack it: without that, what he has closed would be closed once more.
+    // All is traded, and only the positions lack it. If the flight ended now, what is closed would be closed again.
     const isAllTraded = () => flight.unitsOf((order) => !isTraded(books, order)) === 0;
     if (!isRead && isAllTraded() && this.#isYoung(this.countedAt, LATE_POSITIONS_MS.busy)) {
       this.awaitBooks();
       return;
     }
-    // Nobody knows of these, so they may still be open.
+    // Nobody knows what has become of these orders, so they may still be open.
     const asOpen = ({ id = '', quantity, open }: TrackedOrder) => ({ id, quantity, unfilled: open });
     if (!isRead) this.#keepResting(flight.orders.map(asOpen));
     const units = flight.unitsOf(({ isExit, state }) => !isExit && state !== 'outside');
@@ -135,7 +135,7 @@ export class Landing {
     flight.end(isRead, false);
   }
 
-  /** The exits that the broker's book still shows as open: of those in flight, and of those taken for filled meanwhile. */
+  /** Lets the exits rest that the broker's book still shows as open, also those that passed for filled. */
   #keepResting(open: readonly OpenOrder[]): void {
     const { day, flight, resting } = this.side;
     let unfilled = flight.units;
@@ -143,7 +143,7 @@ export class Landing {
     const listed = open.filter(({ id }) => !id || !ids.includes(id));
     const mistaken = day.newestFirst.filter(({ isTakenForFilled, id }) => isTakenForFilled && id);
     for (const order of [...flight.orders, ...mistaken]) {
-      // Some brokers' answers name no order: then one of its size stands for it.
+      // Some brokers' answers name no order: then a listed order of the same size stands for it.
       const isMeant = ({ id, quantity }: OpenOrder) =>
         order.id ? id === order.id : quantity === order.quantity && !(id && day.hasPlaced(id));
       const place = order.isExit && order.open > 0 ? listed.findIndex(isMeant) : -1;
@@ -159,15 +159,15 @@ export class Landing {
   }
 
   /**
-   * So many units in flight have neither filled nor rest. Where the order book does not tell of which orders, the oldest are
-   * filled first.
+   * Notes how much of each order has neither filled nor come to rest. Where the order book does not tell, the oldest
+   * orders count as filled first.
    */
   #noteUnfilled(units: number): void {
     const { books, flight, resting } = this.side;
     const ended = flight.orders.filter((each) => !resting.has(each)).toReversed();
     const listed = ({ id }: TrackedOrder) => (id && books.stateOf(id)?.unfilled) || 0;
     let left = units;
-    // While the positions were behind it was noted already.
+    // An earlier reading may have noted it already, while the positions were behind.
     for (const order of ended) order.unfilled = 0;
     const note = (order: TrackedOrder, most: number) => {
       const unfilled = Math.min(most, left);

@@ -25,7 +25,7 @@ export class RestingExits {
     return { ids: stops.flatMap(({ id }) => id ?? []), units: openUnits(stops) };
   }
 
-  /** Some answers name no order. */
+  /** Whether any of these exits has no id: some answers name no order. */
   get hasUnidentified(): boolean {
     return this.#orders.some(({ id }) => !id);
   }
@@ -50,7 +50,7 @@ export class RestingExits {
     this.#orders = [];
   }
 
-  /** Those without an id are the ones of their size among the orders that the broker lists. */
+  /** Gives each exit without an id that of a listed order of the same size. */
   identify(listed: readonly OpenOrder[]): void {
     const left = [...listed];
     for (const order of this.#orders.filter(({ id }) => !id)) {
@@ -59,7 +59,7 @@ export class RestingExits {
     }
   }
 
-  /** The oldest are filled first. */
+  /** Counts so many units as filled, those of the oldest exits first. */
   fill(units: number): void {
     let left = Math.max(0, units);
     for (const order of this.#orders) {
@@ -69,7 +69,7 @@ export class RestingExits {
     }
   }
 
-  /** Where less is left of it than the broker says, fills of the others have been taken for its own. */
+  /** Where less is left of an ended exit than the broker says, fills of the others have been taken for its own. */
   takeOff(ended: TrackedOrder, unfilled: number, quantity = ended.quantity): void {
     if (ended.state === 'over') return;
     ended.state = 'over';

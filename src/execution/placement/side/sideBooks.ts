@@ -2,9 +2,9 @@ import type { OpenOrder, TrackedOrder } from './trackedOrder';
 
 /** What the orders of one side know of their account. */
 export interface SideBooks {
-  /** All that the story shows of this option and side; nothing for an account without a story. */
+  /** Units that the story shows as traded today on this side; nothing for an account without a story. */
   shown(): number | undefined;
-  /** Nothing when the broker does not tell. */
+  /** The orders that are open on this side; nothing when the broker does not tell. */
   readOpenOrders(): Promise<OpenOrder[] | undefined>;
   /** Answers whether the story is that of a new reading now. */
   read(): Promise<boolean>;
@@ -12,7 +12,7 @@ export interface SideBooks {
   stateOf(id: string): { unfilled: number; isOpen: boolean } | undefined;
   /** Whether there is an order book, and it does not list the order. */
   lacks?(id: string): boolean;
-  /** Something has changed that the next page has to know. */
+  /** To be called when something has changed that the next page has to know. */
   changed?(): void;
 }
 

@@ -169,7 +169,7 @@ it('counts a trade of somebody else’s as well until the story shows it, and be
   orders.addOutside(325);
   orders.add({ quantity: 65, isExit: true }).answered('1');
   expect(orders.inFlight()).toBe(390);
-  // All of both has filled: nothing that is not counted already.
+  // Both orders have filled in full, so everything is counted already.
   orders.addOutside(390);
   expect(orders.inFlight()).toBe(390);
   shown = 585;
@@ -207,7 +207,7 @@ it.each([
     orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });
     const exit = { quantity: 130, open: 130, isExit: true, hasLeft: true, at: now() };
     orders.handover.takeUp({ shown, orders: [exit, exit] });
-    // One of the same size has filled long before.
+    // One more order of the same size has filled long before.
     orders.handover.identifyFilled(
       ['1', '2', '3'].map((id) => ({ id, quantity: 130, unfilled: 0 })),
       unshown,
@@ -604,7 +604,7 @@ it('takes an entry that begins while an exit is counted anew for the newer one',
 });
 
 describe('the next page', () => {
-  /** Goes on where the last one has ended. */
+  /** Goes on with a new page where the last one has ended. */
   const goOn = () => {
     const { kept } = orders.handover;
     orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf: () => undefined });

@@ -18,13 +18,13 @@ import {
   type TrackedOrder,
 } from './trackedOrder';
 
-/** A price rule's sale comes with the event of the fill, on paper with the next prices. */
+/** How long after its exit a price rule may sell: live at the event of the fill, on paper with the next prices. */
 export const SALE_PATIENCE_MS = 3000;
 
-/** In units. */
+/** What has become of an exit's orders, in units. */
 export interface ExitOutcome {
   closed: number;
-  /** Open at the broker, for it has waited too long to be in flight. */
+  /** Still open at the broker, though its flight has ended. */
   resting: number;
   leaving: number;
 }
@@ -33,7 +33,7 @@ export interface ExitOutcome {
  * The orders of one account on one side of one option. Every exit is cut by what they are still about to trade:
  *
  * - An order is **in flight** from its decision until the story shows its fill.
- * - An exit that the broker has open by then is in flight no more. It **rests** there, and may fill all day.
+ * - An exit that is still open at the broker when its flight ends **rests** there, and may fill all day.
  * - A position is **reversed** when exits have closed more than there was.
  *
  * An example, for the buys of an option that is sold short:
@@ -47,18 +47,18 @@ export interface ExitOutcome {
  * | it fills after all                                       | 455             | 0         | 0       |
  */
 export class SideOrders {
-  /** All of the day, for questions about single orders. */
+  /** All orders of the day, for questions about single ones. */
   readonly day = new DayOrders();
-  /** For those who judge whether exits have closed what they were to close. */
+  /** Tells whether exits have closed all that they were meant to close. */
   readonly goal: ExitGoal;
-  /** For the next page, and what the last one has left. */
+  /** What the next page has to know, and what the last one has left. */
   readonly handover: Handover;
   readonly #flight: Flight;
   readonly #landing: Landing;
   readonly #resting = new RestingExits();
   /** When the last answer came, on the page's clock. */
   #answeredAt = 0;
-  /** The order just taken back to be counted anew. What replaces it, an exit or an entry like it, is as old as that. */
+  /** The order just taken back to be counted anew. The next one of its kind, exit or entry, is as old as that. */
   #recounted: Pick<TrackedOrder, 'isExit' | 'begunAt' | 'endedBy'> | undefined;
 
   constructor(private readonly books: SideBooks) {
@@ -83,7 +83,7 @@ export class SideOrders {
     const { quantity, isExit, isQueued, isRetry, isForeseen } = terms;
     this.handover.noteOrder();
     const inFlight = this.#flight.begin();
-    // One that waits may take the place of what rests.
+    // An order that waits for its occasion may replace an exit that rests at the broker.
     const mayFillBefore = () => inFlight + (terms.awaitsOccasion ? 0 : this.restingExits);
     const takeBackGoal = isExit ? this.goal.add(mayFillBefore(), quantity) : undefined;
     const foreseenAt = isForeseen ? this.#flight.fulfil(quantity) : undefined;
@@ -92,7 +92,7 @@ export class SideOrders {
     const begunAt = isRetry
       ? (replaced?.begunAt ?? 0)
       : (recounted?.begunAt ?? foreseenAt ?? terms.decidedAt ?? performance.now());
-    // Each by its name: with a rest of the terms it takes three times as long.
+    // Each field is named, because spreading the other terms would take three times as long.
     const order: TrackedOrder = {
       quantity,
       isExit,
@@ -102,7 +102,7 @@ export class SideOrders {
       isAtOwnPrice: terms.isAtOwnPrice,
       ownPrice: terms.ownPrice,
       purpose: terms.purpose,
-      // What takes the place of an order that has failed goes on with the same exit.
+      // An order that replaces a failed one belongs to the same exit.
       exitId: replaced?.exitId ?? terms.exitId,
       isOwed: replaced?.isOwed ?? terms.isOwed,
       rule: replaced?.rule ?? terms.rule,
@@ -146,13 +146,13 @@ export class SideOrders {
   }
 
   /**
-   * Counts an order that is yet to follow another one, until it is placed, and was decided with that. Answers what calls it
-   * off, and tells then how much of it was not placed.
+   * Counts an order that will follow another one and was decided together with it, until it is placed. Answers a
+   * function that calls it off and tells how many units were not placed.
    */
   foresee(quantity: number, begunAt = performance.now(), follows?: string): () => number {
     this.handover.noteOrder();
     this.#flight.begin();
-    // No book tells anything of it yet.
+    // No order book can know a foreseen order.
     const order: TrackedOrder = { quantity, state: 'queued', open: quantity, follows, begunAt };
     this.#flight.foresee(order);
     this.#landing.putOff();
@@ -164,14 +164,14 @@ export class SideOrders {
     };
   }
 
-  /** So many units of what was foreseen are not placed after all. */
+  /** Notes that so many of the foreseen units are not placed after all. */
   missForeseen(quantity: number): void {
     this.#flight.fulfil(quantity);
     this.#landing.awaitBooks();
     this.settle();
   }
 
-  /** When the oldest of the entries was decided that have not left yet, also of those that are only foreseen. */
+  /** When the oldest entry was decided that has not left yet. Entries that are only foreseen count as well. */
   get queuedSince(): number | undefined {
     const queued = this.#flight.orders.filter(
       ({ state, isExit, isSafeExit }) => state === 'queued' && !isExit && !isSafeExit,
@@ -180,8 +180,8 @@ export class SideOrders {
   }
 
   /**
-   * Everything is being exited. What was to open something and has not left never does, also what was only foreseen; what
-   * has left is to open nothing any more. Answers whether an order is called off by that.
+   * To be called when everything is exited. Entries that have not left never leave, foreseen ones included, and no
+   * other order follows those that have left. Answers whether that has called off any entry that was not only foreseen.
    */
   callOffEntries(): boolean {
     const foreseen = this.#flight.forgetForeseen();
@@ -192,7 +192,7 @@ export class SideOrders {
     return due.some((order) => !foreseen.includes(order));
   }
 
-  /** The same for what one rule was to open, when its exit is decided. Answers the units that never leave. */
+  /** Calls off the entries of one rule, when the exit of that rule is decided. Answers how many units never leave. */
   callOffEntriesOf(rule: string): number {
     const inFlight = this.inFlight();
     this.#callOffUnanswered((order) => order.rule === rule);
@@ -201,21 +201,21 @@ export class SideOrders {
     return inFlight - this.inFlight();
   }
 
-  /** Nobody wants an exit any more: what of it waits to be sent, also once more, never leaves. */
+  /** Calls off an exit that nobody wants any more: what waits to be sent, or to be sent again, never leaves. */
   callOffExit(exitId: string): void {
     this.#callOffUnanswered((order) => order.exitId === exitId);
     this.settle();
   }
 
-  /** Whether so many units were opened in part by orders that an exit of everything had found open. */
+  /** Whether some of the units held come from orders that were still open when everything was exited. */
   isLeftOver(held: number): boolean {
     const { leftOverSince } = this.goal;
     return leftOverSince !== undefined && held > this.day.enteredSince(leftOverSince);
   }
 
   /**
-   * Somebody else has traded on this side. Of all units that the story lacks, those that none of the known orders has
-   * filled are in flight as well until it shows them: they would pass for fills of these orders.
+   * Somebody else has traded on this side, and the story lacks so many units. Those that no known order has filled
+   * count as in flight until the story shows them. Otherwise they would pass for fills of the known orders.
    */
   addOutside(unshown: number): void {
     const units = this.#flight.unexplained(unshown);
@@ -226,7 +226,7 @@ export class SideOrders {
     this.#landing.awaitBooks();
   }
 
-  /** Takes off what a rejection or a cancellation has left of an order. */
+  /** Takes off the units that a rejection or a cancellation has left unfilled. */
   takeOff(report: OrderReport, by?: EndedBy): void {
     const order = this.#reported(report);
     if (order) order.endedBy ??= by;
@@ -234,7 +234,7 @@ export class SideOrders {
     if (order && this.#resting.has(order)) this.#resting.takeOff(order, report.unfilled, report.quantity);
     else if (order) {
       const units = Math.min(order.open, report.unfilled);
-      // Fills of those that rest have passed for its own.
+      // Fills of resting exits have passed for fills of this order.
       if (order.isTakenForFilled) this.#resting.fill(units);
       this.#flight.reduce(order, units);
       this.#flight.turn(order, 'over');
@@ -243,8 +243,8 @@ export class SideOrders {
   }
 
   /**
-   * Counts an exit that rests at the broker and may fill at any moment, such as a stop order whose price has been passed.
-   * One that is known already may have been changed.
+   * Counts an exit that rests at the broker and may fill at any moment, such as a stop order whose price has been
+   * passed. An exit that is known already may have another quantity now.
    */
   addResting({ id, quantity, unfilled, isStop }: OpenOrder): void {
     const known = this.#resting.find(id);
@@ -269,12 +269,12 @@ export class SideOrders {
     return { ids, units: Math.min(units, this.resting()) };
   }
 
-  /** The units of exits that rest at the broker, less the stop orders: those give way to an exit. */
+  /** Units of exits that rest at the broker, without stop orders: those give way to an exit. */
   get restingExits(): number {
     return this.resting() - this.restingStops.units;
   }
 
-  /** Answers whether all that rest are known by their ids now, or are not open any more. */
+  /** Finds the ids of resting exits. Answers whether the broker has told: an exit without one is not open any more. */
   async identifyResting(): Promise<boolean> {
     if (!this.#resting.hasUnidentified) return true;
     const open = await this.books.readOpenOrders();
@@ -293,8 +293,8 @@ export class SideOrders {
   }
 
   /**
-   * They rest no more, and the story shows what they have filled. Until now that may have passed for the fills of newer
-   * orders: those are in flight again then. `unfilled` is absent where the broker does not tell.
+   * These exits rest no more, and the story shows what they have filled. If their fills had passed for those of newer
+   * orders, the newer orders are in flight again. `unfilled` is absent where the broker does not tell.
    */
   endResting(orders: readonly { id: string; unfilled?: number }[]): void {
     const ended: TrackedOrder[] = [];
@@ -302,7 +302,7 @@ export class SideOrders {
     for (const { id, unfilled } of orders) {
       const order = this.#resting.find(id);
       if (order && unfilled !== undefined) this.#resting.takeOff(order, unfilled);
-      // The broker may never have had one without an answer: only what the story has gained is filled.
+      // The broker may never have had an exit without an answer: only what the story has gained is filled.
       else if (order && id === '') order.unfilled = Math.min(order.open, left);
       if (order?.state === 'over') ended.push(order);
     }
@@ -314,15 +314,15 @@ export class SideOrders {
     this.#landing.flyAgain(mistaken);
   }
 
-  /** Whether an order in the broker's book may be one of those in flight. Not all are known by their ids yet. */
+  /** Whether an order in the broker's book may be one of those in flight. Some of these have no id yet. */
   mayBeInFlight({ id, quantity }: OpenOrder): boolean {
     const isMeant = (order: TrackedOrder) => (order.id ? order.id === id : order.open === quantity);
     return this.inFlight() > 0 && this.#flight.orders.some(isMeant);
   }
 
   /**
-   * How many units the broker has open of orders that pass for filled, because somebody else has traded. Some answers name
-   * no order: then one of its size stands for it.
+   * How many units are still open at the broker, though they pass for filled because somebody else has traded. Where
+   * the answer to an order named no id, a listed order of the same size stands for it.
    */
   mistakenIn(open: readonly OpenOrder[]): number {
     const isMeant = (order: TrackedOrder, { id, quantity }: OpenOrder) =>
@@ -331,21 +331,21 @@ export class SideOrders {
     return own.reduce((sum, { unfilled }) => sum + unfilled, 0) - (this.inFlight() - this.waitingExits);
   }
 
-  /** The same for a single exit whose flight has ended. */
+  /** Whether an order that is open at the broker is an exit that passes for filled. */
   isMistaken({ id }: Pick<OrderReport, 'id'>): boolean {
     const order = this.day.hasPlaced(id) ? this.day.find(id) : undefined;
     const isExit = order?.isExit && !order.isAtOwnPrice && order.endedAt !== undefined;
     return isExit === true && !this.restingIds.includes(id);
   }
 
-  /** So many units that have passed for fills were somebody else's. */
+  /** Notes that so many units, which had passed for fills of these orders, were traded by somebody else. */
   disown(units: number): void {
     this.#flight.disown(Math.max(0, units));
   }
 
   /**
-   * The units of entries that the broker has open, but that have waited too long to be in flight, or pass for filled. The
-   * book may know of a fill that the story lacks.
+   * Units of entries that are open at the broker after their flight has ended, or though they pass for filled. A
+   * fill counts only when the story shows it: the order book may know of it earlier.
    */
   restingEntriesIn(open: readonly OpenOrder[]): number {
     const others = open.filter((order) => !this.mayBeInFlight(order));
@@ -355,17 +355,17 @@ export class SideOrders {
     return Math.max(listed + Math.max(0, this.mistakenIn(open)), units - gained);
   }
 
-  /** Of what is in flight: exits that wait for their occasion, and close nothing yet. */
+  /** Units in flight of exits that wait for their occasion, and close nothing yet. */
   get waitingExits(): number {
     return this.#flight.unitsOf(({ awaitsOccasion }) => awaitsOccasion);
   }
 
-  /** Of what is in flight: copies that are yet to be placed. */
+  /** Units in flight of copies that are not placed yet. */
   get announcedInFlight(): number {
     return this.#flight.unitsOf(({ isAnnounced }) => isAnnounced);
   }
 
-  /** The units that may still come to nothing. Of the others only the story does not know yet that they are traded. */
+  /** Units in flight that may still come to nothing. All others are traded, and only the story lacks them. */
   get doubtfulInFlight(): number {
     return this.#flight.unitsOf((order) => !isTraded(this.books, order));
   }
@@ -376,13 +376,13 @@ export class SideOrders {
     return Math.min(traded, this.inFlight() - this.doubtfulInFlight);
   }
 
-  /** The same of exits that have rested. */
+  /** Units of resting exits that are surely traded, though the story does not show them yet. */
   get tradedAtRest(): number {
     const traded = this.#resting.orders.filter((order) => isTraded(this.books, order));
     return Math.min(openUnits(traded), this.resting());
   }
 
-  /** The same of what was ordered before a moment of the page's clock, also by the last page. */
+  /** Units surely traded but not shown yet, ordered before a moment of the page's clock, also by the last page. */
   unshownBefore(moment: number): number {
     const isOther = (order: TrackedOrder) => order.begunAt >= moment || !isTraded(this.books, order);
     return Math.max(0, this.inFlight() - openUnits(this.#flight.orders.filter(isOther)));
@@ -393,7 +393,10 @@ export class SideOrders {
     return this.#resting.orders.some((order) => !isTraded(this.books, order));
   }
 
-  /** Whether the broker lists one as open that is no stop order. A fill of these may have passed for its own. */
+  /**
+   * Whether the broker lists a resting exit as open that is no stop order. On the page, the fill of a stop order may
+   * have passed for that of the exit.
+   */
   get isAnyExitListed(): boolean {
     return this.#resting.orders.some(({ id, isStop }) => !isStop && id && this.books.stateOf(id)?.isOpen);
   }
@@ -402,23 +405,23 @@ export class SideOrders {
     return this.#flight.unitsOf(({ isExit, state }) => !isExit && state !== 'outside');
   }
 
-  /** What the trader has ordered himself, to close or to open: no level has, and no rule. */
+  /** Units in flight that the trader has ordered himself, to close or to open, and no level or rule. */
   get byHandInFlight(): number {
     return this.#flight.unitsOf(
       ({ exitId, rule, state }) => exitId === undefined && rule === undefined && state !== 'outside',
     );
   }
 
-  /** What somebody else has traded, and the story does not show yet. */
+  /** Units that somebody else has traded and that the story does not show yet. */
   get outsideInFlight(): number {
     return this.#flight.unitsOf(({ state }) => state === 'outside');
   }
 
-  /** Answers whether any of the exits that the broker has at this moment, or is getting, may still fill. */
+  /** Answers a function: whether any exit that the broker has at this moment, or is getting, may still fill. */
   watchSent(): () => boolean {
     this.inFlight();
     const sent = this.#flight.orders.filter((order) => order.isExit && hasLeft(order));
-    // A part that has not left keeps the flight from ending.
+    // The flight also lasts for a part that has not left, so only the others are compared with the story.
     const isAnyUnshown = () => {
       const { orders, gained } = this.#flight;
       return openUnits(orders.filter((order) => hasLeft(order) || order.state === 'outside')) > gained;
@@ -435,7 +438,7 @@ export class SideOrders {
     return openUnits(this.#flight.orders.filter((order) => order.isExit && isUntold(order)));
   }
 
-  /** Of these: what has not been sent yet, because the account takes only so many orders a second. */
+  /** Units of exits that have not been sent yet, because the account takes only so many orders a second. */
   get unsentExits(): number {
     const isUnsent = (order: TrackedOrder) => order.isExit && !order.awaitsOccasion && !hasLeft(order);
     return openUnits(this.#flight.orders.filter(isUnsent));
@@ -456,12 +459,12 @@ export class SideOrders {
     return this.day.newestFirst.filter(({ endedAt }) => endedAt === undefined || endedAt >= moment);
   }
 
-  /** What has become of an exit's orders, in units. What is missing there was refused. */
+  /** What has become of an exit's orders, in units. Units that are missing there were refused. */
   outcomeOf(exitId: string): ExitOutcome {
     return this.#outcomeOf((order) => order.exitId === exitId);
   }
 
-  /** In units. Exits by hand have no name. */
+  /** Units that exits by hand have closed since that moment. Their orders have no `exitId`. */
   closedByHandSince(moment: number): number {
     const isMeant = ({ isExit, exitId, begunAt }: TrackedOrder) =>
       isExit === true && exitId === undefined && begunAt >= moment;
@@ -475,7 +478,7 @@ export class SideOrders {
     for (const order of this.day.newestFirst.filter(isMeant)) {
       outcome.closed += Math.max(0, order.filled ?? 0);
       if (this.#resting.has(order)) outcome.resting += order.open;
-      // On paper it has passed for filled until it was refused.
+      // On paper an order passes for filled at once. If it was refused since, it is leaving again.
       else if (order.endedAt === undefined || !hasLeft(order)) outcome.leaving += order.open;
       else outcome.closed += Math.max(0, order.open - (order.unfilled ?? 0));
     }
@@ -499,7 +502,7 @@ export class SideOrders {
 
   #leave(order: TrackedOrder): void {
     this.books.changed?.();
-    // What the story has gained until now is none of its fill.
+    // The order cannot have filled what the story has gained until now.
     if (cannotFill(order) && order.endedAt === undefined) this.inFlight();
     if (order.state !== 'over') this.#flight.turn(order, 'sent');
   }
@@ -512,14 +515,14 @@ export class SideOrders {
     this.#landing.awaitBooks();
   }
 
-  /** Answers those that had not left. */
+  /** Calls off the orders that are meant and have no answer yet. Answers those that had not left. */
   #callOffUnanswered(isMeant: (order: TrackedOrder) => boolean): TrackedOrder[] {
     // On paper an order passes for filled, and is in flight no more, before it is answered.
     const orders = new Set([...this.#flight.orders, ...this.day.newestFirst]);
     const unanswered = [...orders].filter((order) => order.id === undefined && isMeant(order));
     const due = unanswered.filter(({ state }) => state === 'queued');
     for (const order of due) this.#callOff(order);
-    // One that is being sent at this moment is not sent again, should it be refused.
+    // An order that is being sent at this moment is not sent again, should it be refused.
     for (const order of unanswered) order.endedBy = 'program';
     return due;
   }
@@ -532,13 +535,14 @@ export class SideOrders {
   }
 
   /**
-   * A stream may tell of an order before its answer has told the id, and some answers never do: then one of its size that
-   * has left stands for it. A cancellation may be that of an earlier order without an id, whose flight has ended.
+   * Finds the order that a stream tells of. The stream may be faster than the answer that tells the id, and some
+   * answers never do: then an order of the same size that has left stands for it. A cancellation may be that of an
+   * earlier order without an id, whose flight has ended.
    */
   #reported({ id, quantity, state }: OrderReport): TrackedOrder | undefined {
     const isWhole = (order: TrackedOrder) => !cannotFill(order) && order.open === quantity;
     const known = this.day.find(id);
-    // Before the ids were known, the report of another order of its size was taken off it. Its own goes to that one.
+    // Before the ids were known, this order took the report of another one of its size. That one gets its own.
     if (known)
       return known.open < known.quantity && !known.endedAt ? this.#flight.orders.find(isWhole) : known;
     const isOlder = (order: TrackedOrder) => order.id === '' && order.endedAt && isWhole(order);

@@ -20,99 +20,100 @@ export interface OrderReport {
 export interface OrderTerms {
   quantity: number;
   isExit?: boolean;
-  /** Of a safe exit, which nothing calls off. */
+  /** The order belongs to a safe exit, which nothing calls off. */
   isSafeExit?: boolean;
-  /** Of an exit that is followed by name. */
+  /** Names the exit that the order belongs to. The first orders of an exit by hand have none. */
   exitId?: string;
-  /** Each account owes its share of what this exit is to close. */
+  /** Each account owes its share of the exit that the order belongs to. */
   isOwed?: boolean;
-  /** It takes the place of an order that has failed, and is as old as that one. */
+  /** The order replaces one that has failed, and counts as decided when that one was. */
   isRetry?: boolean;
-  /** It has been counted already, by `foresee`. */
+  /** `foresee` has counted the order already. */
   isForeseen?: boolean;
   /** An exit that waits for its occasion, and closes nothing yet. */
   awaitsOccasion?: boolean;
-  /** A copy that is placed a moment later, and is written down as owed only then. */
+  /** A copy that is placed a moment later. Its debt is written down only then. */
   isAnnounced?: boolean;
-  /** It has not left, so nothing that the story gains can be its fill. */
+  /** The order has not left yet, so it cannot have filled anything that the story gains. */
   isQueued?: boolean;
-  /** It waits for the trader's own price, so it is in flight only until it is answered. */
+  /** The order waits for a price that the trader has named, so it is in flight only until it is answered. */
   isAtOwnPrice?: boolean;
-  /** That price. */
+  /** The price that the trader has named. */
   ownPrice?: number;
-  /** What has asked for it, as the log names it. */
+  /** What has asked for the order, in the words of the log. */
   purpose?: string;
-  /** The rule that opens by it. */
+  /** The rule that opens a position by this order. */
   rule?: string;
-  /** On the page's clock, where it has waited since. */
+  /** When the order was decided, on the page's clock. Absent for an order that is decided now. */
   decidedAt?: number;
 }
 
-/** What its sender tells of an order in flight. */
+/** By these calls the sender of an order tells how far it has come, and asks what has become of it. */
 export interface CountedOrder {
-  /** It is being sent, and may fill from now on. */
+  /** The order is being sent, and may fill from now on. */
   leaves(): void;
-  /** It was refused, and is to be sent again. */
+  /** The broker has refused the order, and it will be sent again. */
   returns(): void;
-  /** The broker has taken it, or may have; the id is empty where the answer names none. */
+  /** The broker has taken the order, or may have. The id is empty where his answer names none. */
   answered(id: string): void;
-  /** It is sent for less. */
+  /** The order is sent for fewer units. */
   cutTo(quantity: number): void;
-  /** It was refused, or is not sent after all. */
+  /** The broker has refused the order for good, or it is not sent after all. */
   drop(): void;
-  /** It is decided anew, and counted anew then. */
+  /** The order is withdrawn from the count, because it is decided and counted anew. */
   takeBack(): void;
-  /** Whether everything has been exited before it has left. */
+  /** Whether the program has called the order off, for example because everything was exited. */
   isCalledOff(): boolean;
-  /** Whether its broker has taken it and then ended it before all of it had filled. */
+  /** Whether the broker took the order and then ended it before all of it had filled. */
   isRejected(): boolean;
 }
 
 /**
  * How far an order has come with its sender and its broker:
  *
- * - `queued`: it has not left, so nothing that the story gains can be its fill;
- * - `refused`: the same, for it is to be sent again;
- * - `due`: it is in its book already, or waits for its occasion;
+ * - `queued`: it has not left, so it cannot have filled anything that the story gains;
+ * - `refused`: the broker has refused it, so it cannot fill either until it is sent again;
+ * - `due`: it may fill before its answer, as on paper, or waits for its occasion;
  * - `sent`: its broker has it, or is getting it;
- * - `over`: it has ended there, and what it has left unfilled is taken off;
+ * - `over`: it has ended at its broker, and what it has left unfilled is taken off;
  * - `outside`: it stands for somebody else's trades, which the story does not show yet.
  */
 export type OrderState = 'queued' | 'refused' | 'due' | 'sent' | 'over' | 'outside';
 
 /**
- * Who ends an order before all of it has filled. The program calls it off before it leaves, or cancels it for another exit. What
- * the trader cancels at his broker looks like what the exchange cancels late, or without a reason: of that nobody knows.
+ * Who has ended an order before all of it had filled. The program calls it off before it leaves, or cancels it for
+ * another exit. A cancellation that is late or has no reason is "unknown": it may be the trader's at his broker, or the
+ * exchange's.
  */
 export type EndedBy = 'trader' | 'broker' | 'program' | 'unknown';
 
-/** What has become of it. */
+/** An order that the page follows, and what has become of it. */
 export interface TrackedOrder extends Omit<OrderTerms, 'isQueued' | 'isRetry' | 'isForeseen' | 'decidedAt'> {
   state: OrderState;
   endedBy?: EndedBy;
-  /** The quantity less what will never be filled. */
+  /** The quantity, less what will never fill. What an exit fills while it rests is taken off as well. */
   open: number;
   /** Absent until the answer; empty where the answer names no order. */
   id?: string;
-  /** On the page's clock; absent for an order of the last page. */
+  /** When the answer came, on the page's clock. Absent for an order of the last page. */
   answeredAt?: number;
   isStop?: boolean;
-  /** It is only foreseen: the option whose exit it follows. */
+  /** For a sale that is only foreseen: the option whose exit it will follow. */
   follows?: string;
-  /** When it came into flight and when it ceased to be, on the page's clock. */
+  /** When the order's flight began and when it ended, on the page's clock. */
   begunAt: number;
   endedAt?: number;
-  /** Of an exit that rests at the broker, or has rested there: what is not open any more because it has filled. */
+  /** For an exit that rests at the broker, or has rested there: the units that have filled. */
   filled?: number;
-  /** Its flight has ended because the story had gained as much: by its own fills, or by those of others. */
+  /** The flight ended because the story had gained as many units as were ordered. Others may have traded them. */
   isTakenForFilled?: boolean;
-  /** What had neither filled nor rested when its flight ended. */
+  /** Units that had neither filled nor come to rest when the flight ended. */
   unfilled?: number;
 }
 
 export const hasLeft = ({ state }: TrackedOrder): boolean => state === 'sent' || state === 'over';
 
-/** Before it leaves, or leaves again, its broker can fill nothing of it. */
+/** Until an order leaves, or leaves again after a refusal, its broker can fill nothing of it. */
 export const cannotFill = ({ state }: TrackedOrder): boolean => state === 'queued' || state === 'refused';
 
 export const openUnits = (orders: readonly TrackedOrder[]): number =>
@@ -123,7 +124,7 @@ export const fillOrder = (order: TrackedOrder, units: number): void => {
   order.filled = (order.filled ?? 0) + units;
 };
 
-/** It has been changed at the broker. */
+/** Notes that the order has another quantity at its broker now. */
 export const resizeOrder = (order: TrackedOrder, quantity: number): void => {
   order.open = Math.max(0, order.open + quantity - order.quantity);
   order.quantity = quantity;
@@ -137,19 +138,19 @@ export interface KeptOrder
   > {
   hasLeft?: boolean;
   isOver?: boolean;
-  /** It rests at the broker. An earlier version may have written this ledger, and calls it so. */
+  /** The order rests at the broker. An earlier version, which may have written this ledger, calls that "working". */
   isWorking?: boolean;
   /** When it was decided, in milliseconds since 1970. */
   at: number;
 }
 
-/** One side of an option: what the story showed before these orders, and what of them has not ended. */
+/** One side of an option, for the next page: what the story showed before these orders, and which have not ended. */
 export interface KeptSide {
   shown?: number;
   orders?: KeptOrder[];
   atOwnPrice?: OrderAtOwnPrice[];
 }
 
-/** One that has been sent at a price which the trader has named himself, and may wait there all day. */
+/** An order at a price that the trader has named himself. It may wait for that price at the broker all day. */
 export type OrderAtOwnPrice = Pick<TrackedOrder, 'ownPrice'> &
   Pick<KeptOrder, 'id' | 'quantity' | 'open' | 'isExit' | 'at'>;

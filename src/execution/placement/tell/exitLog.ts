@@ -12,8 +12,8 @@ import { type Debt, type OwedExit, quantityOwed } from '../owed/owedExits';
 import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
 
 /*
- * The log's answer to the question why an exit was smaller, came late or never left. One that leaves at once and whole has
- * the line of its order alone. Quantities are in units.
+ * The log's answer to the question why an exit was smaller, came late or never left. An exit that leaves at once and
+ * whole has no line but that of its order. Quantities are in units.
  */
 
 /** By then the orders of a ticket have left: the log must not hold them up. */
@@ -72,7 +72,7 @@ const factsOf = ({ logContext }: OrderTicket, asked: number, orders: readonly Or
   waits: orders.flatMap(({ quantity, after }) => (after ? `${quantity} for ${WAITS_FOR[after]}` : [])),
 });
 
-/** What the figures of an account do not tell. */
+/** Why an account gets no order, where its figures do not tell that. */
 const reasonOf = (
   ticket: OrderTicket,
   account: BrokerAccount,
@@ -94,7 +94,7 @@ const reasonOf = (
 const isFor = (ticket: OrderTicket, { id }: BrokerAccount, { primary }: OrderSnapshot): boolean =>
   ticket.isSingleOrder ? id === ticket.positionBroker?.id : !ticket.isThirdPartyOrder || id !== primary?.id;
 
-/** One line for all of them: a trader may keep many, and has as many exits as options. */
+/** Writes one line for all accounts that are switched off: a trader may keep many, and has as many exits as options. */
 const noteSwitchedOff = (ticket: OrderTicket, market: OrderSnapshot): void => {
   const accounts = market.accounts.filter((account) => !takesPart(account) && isFor(ticket, account, market));
   if (accounts.length === 0) return;
@@ -110,7 +110,7 @@ export const logExits = (
 ): void => {
   const { queryClient: cache, orderSide: side, isExit } = ticket;
   const { isPaperMode } = market;
-  // Of a refused ticket its notice tells.
+  // A refused ticket has a notice, and needs no line.
   if (!isExit || isStopLoss(ticket) || !(owed || isPaperMode)) return;
   if (!isPaperMode) setTimeout(() => noteSwitchedOff(ticket, market), WRITE_AFTER_MS);
   const { underlying, lotSize } = sizesOf(ticket, market);
@@ -137,11 +137,11 @@ interface Waited {
   /** On the page's clock. */
   since: number;
   waitedFor?: string;
-  /** Those of its own that count as leaving. */
+  /** Units of the exit itself that count as leaving. */
   ownUnits?: number;
 }
 
-/** What becomes of a part of an exit that has waited. To be called before its orders count. */
+/** Writes what becomes of a part of an exit that has waited. To be called before its orders count. */
 export const logWaited = (
   ticket: OrderTicket,
   part: OrderSlice,
@@ -156,7 +156,7 @@ export const logWaited = (
   write(event, ticket.queryClient, option, { ...wait, ...facts, sent, waits, ownUnits });
 };
 
-/** The same for an order that has waited to be sent. One that leaves whole and soon has its own line alone. */
+/** Writes what becomes of an exit that has waited to be sent. If it leaves whole and soon, its order's line will do. */
 export const logQueued = (
   ticket: OrderTicket,
   slice: OrderSlice,
@@ -182,10 +182,10 @@ const OWED = {
   failed: 'has failed and is repeated',
 };
 
-/** How each debt stood that was not paid at once. */
+/** What was last written about each debt that was not paid at once. */
 const lastStates = new WeakMap<Debt, keyof typeof OWED>();
 
-/** How an exit goes on that an account owes. Of one that is paid at once there is nothing to tell. */
+/** Writes how an exit goes on that an account owes. An exit that is paid at once has no line. */
 export const logDebt = (
   cache: QueryClient,
   { name: by = 'the trader' }: OwedExit,

@@ -13,7 +13,7 @@ const queuedText = (options: string): string =>
 /** Says why an exit takes so long: its broker has not answered, or has not even got it. */
 export const createLateNotice = (account: string, option: string) => {
   const say = createOptionNotice(account, option);
-  /** Since when any exit has had no answer, and since when one of those that the broker has got. */
+  /** Since when any exit has had no answer, and since when any that its broker has got has had none. */
   let waitsSince = performance.now();
   let sentSince = waitsSince;
   return {

@@ -6,8 +6,8 @@ import type { Position } from '../underway/accountOrders';
 const lastNamed = new Map<string, number>();
 
 /**
- * Names what a family account holds and no exit can be copied to, once for an exit that has begun at that moment of the
- * page's clock: that of all positions and that of the one option may both find it.
+ * Names what a family account holds where no exit can be copied to it. An exit of everything and that of the one option
+ * may both find the same: it is named once for an exit that began at `exitedAt`, on the page's clock.
  */
 export const nameApart = (account: BrokerAccount, held: readonly Position[], exitedAt: number): void => {
   const news = held.filter(({ tradingSymbol }) => {

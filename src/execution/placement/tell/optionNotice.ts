@@ -5,7 +5,7 @@ interface Line {
   options: string[];
 }
 
-/** By account and by what is said. */
+/** The lines of the standing notice, by account and by what they say. */
 const lines = new Map<string, Line>();
 
 type TextOf = (options: string) => string;
@@ -17,8 +17,8 @@ const draw = (account: string, { notice, options }: Line, textOf: TextOf): void 
 };
 
 /**
- * Says the same of several options of an account in one line of the standing notice, which accounts with the same options
- * share. Answers what takes that back.
+ * Says the same of several options of an account in one line of the standing notice. Accounts with the same options
+ * share the line. Answers a function that takes the option out again.
  */
 export const tellOfOption = (account: string, option: string, textOf: TextOf): (() => void) => {
   const key = `${account} ${textOf('')}`;

@@ -23,7 +23,7 @@ type Lacks = (tradingSymbol: TradingSymbol) => boolean;
 export interface ListedOrder extends OpenOrder {
   tradingSymbol: TradingSymbol;
   side: Side;
-  /** Of a stop order, also one whose price has not been passed. */
+  /** The price of a stop order, whether the market has passed it or not. */
   stopPrice?: number;
   /** 0 for a market order. */
   limitPrice?: number;
@@ -38,30 +38,30 @@ export interface UnshownTrade extends Pick<ListedOrder, 'tradingSymbol' | 'side'
 
 /** An account's orders at its broker. A stop order counts as open only once it has been triggered. */
 export interface OrderBook {
-  /** Those that may still fill, by a new reading; nothing when the broker does not answer. */
+  /** The orders that may still fill, by a new reading; nothing when the broker does not answer. */
   readOpen(): Promise<ListedOrder[] | undefined>;
-  /** The same as the page knows them. */
+  /** The orders that may still fill, as far as the page knows. */
   open(): ListedOrder[];
-  /** With them also the stop orders that have not been triggered; nothing until the day's orders have been read. */
+  /** Orders that may still fill, and stop orders not triggered yet; nothing until the day's orders have been read. */
   waiting(): ListedOrder[] | undefined;
-  /** All of the day, also those that are over. */
+  /** All orders of the day, also those that are over. */
   ofToday(): ListedOrder[];
   /** What an order has left to be filled, also one that is over; nothing for one that the page does not know. */
   unfilledOf(id: string): number | undefined;
-  /** Whether a price rule's sale follows its exit there. */
+  /** Whether the account sells again when the exit of a price rule has filled. */
   sellsAgain(): boolean;
   /** Asks the broker to cancel an order; the book tells whether he has. */
   withdraw(id: string): Promise<void>;
 }
 
-/** What exits were to close at an account, and have not. */
+/** What exits should have closed at an account, and have not. */
 export interface MissedExit {
   side: Side;
   tradingSymbol: TradingSymbol;
   units: number;
-  /** What the account held then. */
+  /** What the account held when its exit was missed. */
   netQuantity: number;
-  /** What its positions show once that is closed. On another day they count anew. */
+  /** Units that the positions show as traded once that is closed. Absent on another day, when they count anew. */
   shownAtGoal?: number;
 }
 
@@ -78,37 +78,37 @@ export interface OrderLeft extends KeptOrder {
 export interface AccountOrders {
   /** By the option that the account trades. */
   sides: Record<Side, Map<string, SideOrders>>;
-  /** Whose orders these are: the story's totals begin anew each day. */
+  /** The day of these orders: the story's totals begin anew each day. */
   day: string;
-  /** The positions that they were last settled by. */
+  /** The positions by which these orders were last settled. */
   settledBy?: readonly PositionsStoryRow[];
-  /** What exits have missed on another day, until positions tell whether it still stands. */
+  /** What exits have failed to close on another day, until the positions tell whether it is still open. */
   missed: MissedExit[];
   reader?: BookReader;
   lacks?: Lacks;
   /** The options that its broker's last answer lacks, though nobody is known to have closed them. */
   unlisted: ReadonlySet<TradingSymbol>;
-  /** Why its last order that came to nothing did so, by side and option; empty where nobody has said why. */
+  /** Why the account's last failed order has failed, by side and option; empty where nobody has said why. */
   refusals: Map<string, string>;
   book?: OrderBook;
   /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
   ordersLeft?: () => readonly ListedOrder[];
-  /** That page has told of its own: whatever else is open is the trader's. */
+  /** The earlier page has told of its own orders, so whatever else is open is the trader's. */
   isTakenUp?: boolean;
-  /** What that page has traded last. The first story may be older. */
+  /** What the earlier page has traded last. The first story may be too old to show it. */
   tradesLeft?: () => readonly UnshownTrade[];
   openOrders: () => ListedOrder[];
   readPositions: () => Promise<boolean>;
   readBoth: () => BothBooks;
 }
 
-/** The positions are asked for when the open orders are known: what fills between the two is in the positions. */
+/** The positions are read after the open orders, so they contain what fills between the two readings. */
 interface BothBooks {
   openOrders: Promise<ListedOrder[] | undefined>;
   arePositionsRead: Promise<boolean>;
 }
 
-/** An exit of all positions asks for each of them: those that ask within this time share one reading. */
+/** An exit of everything asks once for each position. Those who ask within this time share one reading. */
 const SHARED_READING_MS = 1000;
 
 const shared = <Reading>(read: () => Reading): (() => Reading) => {
@@ -132,7 +132,7 @@ const newAccount = (): AccountOrders => {
     readBoth: shared(() => {
       const answer = (async () => orders.book?.readOpen())();
       const arePositionsRead = answer.then(async () => orders.reader?.() ?? false);
-      // With the positions the order book is read again, where that has failed for once.
+      // Reading the positions also reads the order book again, where that has failed for once.
       const nextAnswer = async () => ((await arePositionsRead) ? orders.book?.open() : undefined);
       return { openOrders: answer.then((open) => open ?? nextAnswer()), arePositionsRead };
     }),
@@ -225,7 +225,7 @@ export const noteUnlisted = (
   ordersOf(cache, accountId).unlisted = unlisted;
 };
 
-/** Until the next answer. */
+/** Treats an option as listed until the broker's next answer. */
 export const believeListed = (cache: QueryClient, accountId: number, tradingSymbol: TradingSymbol): void => {
   const { unlisted } = ordersOf(cache, accountId);
   noteUnlisted(cache, accountId, new Set([...unlisted].filter((option) => option !== tradingSymbol)));
@@ -243,14 +243,14 @@ export const noteRefusal = (
   reason: string,
 ): void => void ordersOf(cache, accountId).refusals.set(`${side} ${tradingSymbol}`, reason);
 
-/** To be called before an order by which he is to be judged anew. */
+/** Forgets why the broker has refused the last order. To be called before an order by which he is judged anew. */
 export const forgetRefusal = (
   cache: QueryClient,
   accountId: number,
   { side, tradingSymbol }: SideOfOption,
 ): void => void ordersOf(cache, accountId).refusals.delete(`${side} ${tradingSymbol}`);
 
-/** Why an account's order has come to nothing, in its broker's words, if he has any; nothing where none has. */
+/** Why an account's last failed order has failed, in the broker's words, if any; nothing where none has failed. */
 export const refusalOf = (
   cache: QueryClient,
   accountId: number,
@@ -271,17 +271,17 @@ export const registerOrderBook = (cache: QueryClient, accountId: number, book: O
 export const orderBookOf = (cache: QueryClient, accountId: number): OrderBook | undefined =>
   ordersOf(cache, accountId).book;
 
-/** As the page knows them: those that may still fill. */
+/** The orders that may still fill, as far as the page knows. */
 export const openOrdersOf = (cache: QueryClient, accountId: number): ListedOrder[] =>
   ordersOf(cache, accountId).openOrders();
 
-/** The same by a reading; nothing when the broker does not answer. */
+/** The orders that may still fill, by a reading; nothing when the broker does not answer. */
 export const readOpenOrders = (cache: QueryClient, accountId: number): Promise<ListedOrder[] | undefined> =>
   ordersOf(cache, accountId).readBoth().openOrders;
 
 /**
- * Answers whether the account's story is that of a new reading now and, where an option is named, has all that was traded
- * of it.
+ * Reads an account's books. Answers whether its story comes from that reading and, where an option is named, shows all
+ * trades of it.
  */
 export const readAccountBooks = async (
   cache: QueryClient,
@@ -292,7 +292,7 @@ export const readAccountBooks = async (
   return (await orders.readPositions()) && !(tradingSymbol && orders.lacks?.(tradingSymbol));
 };
 
-/** The same, by a reading that begins now. */
+/** Does the same as `readAccountBooks`, but never shares a reading that has begun earlier. */
 export const readPositionsAnew = async (
   cache: QueryClient,
   accountId: number,
@@ -303,9 +303,7 @@ export const readPositionsAnew = async (
   return isRead && !(tradingSymbol && orders.lacks?.(tradingSymbol));
 };
 
-/**
- * Somebody else has traded on an account, or an earlier page: until its story shows that, it is on its way as well.
- */
+/** Counts a trade of somebody else or of an earlier page as on its way, until the account's story shows it. */
 export const countOutsideTrade = (
   cache: QueryClient,
   accountId: number,

@@ -18,13 +18,13 @@ export interface ExitedOption {
   tradingSymbol: string;
   /** The side that closes. */
   side: Side;
-  /** All that the page shows counts, also what was carried overnight and orders for all accounts leave alone. */
+  /** Counts all that the page shows, also what was carried overnight, which orders for all accounts leave alone. */
   withCarried?: boolean;
 }
 
-/** One that an exit has left open. */
+/** An option that an exit has left open. */
 export interface LeftOpen extends ExitedOption {
-  /** How much of it that was to close. */
+  /** Units that the exit should have closed. */
   units: number;
 }
 
@@ -32,15 +32,15 @@ export interface LeftOpen extends ExitedOption {
 export interface Orphans extends ExitedOption {
   /** When the position was closed, in milliseconds since 1970. */
   closedAt: number;
-  /** Those that the page knew then; absent until it has the day's orders. */
+  /** The orders that the page knew then; absent until it has the day's orders. */
   ids?: string[];
-  /** What was held before, in units: none of them that is for more was only to close it. */
+  /** Units held before the position was closed. An order for more than that was not only to close it. */
   heldBefore?: number;
-  /** An exit of everything has left them: the program takes none of them back. */
+  /** An exit of everything has left these orders, and the program takes none of them back. */
   isEntry?: boolean;
 }
 
-/** By the story, in units: what the account has traded to close the option today, and to open it, and what it holds. */
+/** What the account has traded today to close and to open the option, and what it holds: by the story, in units. */
 export const figuresOf = (
   cache: QueryClient,
   { accountId, tradingSymbol, side, withCarried }: ExitedOption,
@@ -67,15 +67,16 @@ export const entriesOf = (cache: QueryClient, option: ExitedOption): SideOrders 
   exitsOf(cache, turnedRound(option));
 
 /**
- * Whether an order at all accounts only closes, by what the primary holds and what the trader has ordered there already. Then it
- * is an exit: of what is bought back lot by lot, an account whose share of a lot is no whole one would otherwise keep a part.
+ * Whether an order at all accounts only closes, by what the primary holds and what the trader has ordered there
+ * already. Then it is an exit. Otherwise an account whose share of a lot is no whole one would keep a part when a
+ * position is bought back lot by lot.
  */
 export const onlyCloses = (
   cache: QueryClient,
   { units, ...order }: Omit<ExitedOption, 'accountId'> & { units: number },
 ): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
-  // One that takes no orders tells nothing of what the family holds.
+  // A primary that takes no orders tells nothing of what the family holds.
   if (!primary || setting(cache.getQueryData(userSettingsKey), 'disable_primary')) return false;
   const option = { ...order, accountId: primary.id };
   const entries = entriesOf(cache, option);
@@ -94,7 +95,7 @@ interface OpenedBefore {
   entering: number;
 }
 
-/** Of what the account holds: what has been ordered since then, and is none of an earlier exit's business. */
+/** How many of the units held were ordered after that moment. An exit from before then leaves them alone. */
 export const openedLater = (
   cache: QueryClient,
   option: ExitedOption,
@@ -102,6 +103,6 @@ export const openedLater = (
   present = figuresOf(cache, option),
 ): number => {
   const more = Math.max(0, present.opened - opened);
-  // An entry on its way may have filled, unheard of at first.
+  // An entry that was on its way may have filled without the page having heard of it.
   return Math.max(more - entering, Math.min(more, entriesOf(cache, option).day.enteredSince(since)));
 };

@@ -11,8 +11,8 @@ import {
 } from './accountOrders';
 
 /**
- * Has the exits count that an earlier page has left at the broker, and those that have filled but are not shown yet, so
- * that no other leaves beside them.
+ * Counts the exits that an earlier page has left at the broker, and those that have filled but are not shown yet. So no
+ * other exit leaves beside them.
  */
 export const registerOrdersLeft = (
   cache: QueryClient,
@@ -31,7 +31,7 @@ export const countExitsLeft = (cache: QueryClient, accountId: number): void => {
     const { id, tradingSymbol, side } = order;
     const row = held.find((position) => position.tradingSymbol === tradingSymbol);
     const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
-    // After an account has been switched off and on, some of them are this page's own.
+    // After an account has been switched off and on, some of these orders are this page's own.
     if (exits.day.hasPlaced(id)) continue;
     if (orders.isTakenUp) exits.handover.identify(order);
     else if (row?.netQuantity && closingSide(row) === side) exits.addResting(order);

@@ -6,7 +6,7 @@ import { logError } from '../../../shell/logging/page';
 
 /** Each user has an entry of his own, which outlives the window: a page may crash, or its user sign out. */
 const ENTRY = 'underWay';
-/** One writing does for all answers to a ticket. */
+/** One writing serves all answers to a ticket. */
 const PAUSE_MS = 50;
 
 interface Part {
@@ -39,7 +39,7 @@ const read = (entry: string): Parts => {
 };
 
 const ledgerOn = perPage((): { ledger?: Ledger } => ({}));
-/** One that a newer page has followed has nothing to say any more. */
+/** Only this ledger is written: a page that a newer one has followed has nothing to say any more. */
 let newest: Ledger | undefined;
 
 const write = (ledger: Ledger): void => {
@@ -103,13 +103,13 @@ const writeSoon = (cache: QueryClient, pause: number): void => {
   ledger.timer = setTimeout(() => write(ledger), moment - performance.now());
 };
 
-/** Has the next page know of a change, whatever becomes of this one. */
+/** Writes a change down soon, so that the next page knows of it whatever becomes of this one. */
 export const noteChange = (cache: QueryClient): void => writeSoon(cache, PAUSE_MS);
 
-/** The same of an exit that has just been decided. It is written as soon as its orders have left: the page may crash. */
+/** Writes down an exit that has just been decided, as soon as its orders have left: the page may crash. */
 export const noteExit = (cache: QueryClient): void => writeSoon(cache, 0);
 
-/** To be called around whatever deletes all that is stored and all that the page knows: it has nothing to tell then. */
+/** Keeps the ledger while `clear` deletes all else that is stored. The page forgets all as well, and writes no more. */
 export const keepLedger = (clear: () => void): void => {
   if (newest) end(newest);
   const isKept = ([name]: [string, string]) => name.startsWith(ENTRY);

@@ -3,7 +3,7 @@ import type { Side } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { type AccountOrders, type MissedExit, ordersOf, sideOrdersOf, tradedOn } from './accountOrders';
 
-/** By the positions that the orders were last settled by: newer ones may be those of another day. */
+/** What exits have missed, by the positions that last settled the orders: newer ones may be those of another day. */
 export const missedExits = ({ sides, settledBy = [], missed }: AccountOrders): MissedExit[] => [
   ...missed,
   ...Object.entries(sides).flatMap(([name, options]) =>
@@ -19,7 +19,7 @@ export const missedExits = ({ sides, settledBy = [], missed }: AccountOrders): M
   ),
 ];
 
-/** They stay missed on another day if the position still stands as it did. Before nine a broker may list none. */
+/** An exit stays missed on another day if its position still stands as it did. Before nine a broker may list none. */
 export const goOnMissing = (cache: QueryClient, accountId: number): void => {
   const orders = ordersOf(cache, accountId);
   const held = stories.read(cache, accountId)?.data ?? [];

@@ -5,7 +5,7 @@ import type { CountedOrder } from '../side/trackedOrder';
 const createNews = <News extends unknown[]>() => {
   const listenersOn = perPage(() => new Set<(...news: News) => void>());
   return {
-    /** Answers what ends that. */
+    /** Answers a function that ends the listening. */
     listen: (cache: QueryClient, listener: (...news: News) => void): (() => void) => {
       const listeners = listenersOn(cache).add(listener);
       return () => void listeners.delete(listener);
@@ -16,13 +16,13 @@ const createNews = <News extends unknown[]>() => {
   };
 };
 
-/** Every exit as soon as it is decided, before it leaves. */
+/** News of every exit as soon as it is decided, before it leaves. */
 export const { listen: listenForExits, tell: tellOfExit } =
   createNews<[accountId: number, tradingSymbol: TradingSymbol]>();
 
-/** Every new story of an account. */
+/** News of every new story of an account. */
 export const { listen: listenForStories, tell: tellOfStory } = createNews<[]>();
 
-/** The same of every other order that counts. */
+/** News of every entry as soon as it is decided, before it leaves. */
 export const { listen: listenForEntries, tell: tellOfEntry } =
   createNews<[accountId: number, tradingSymbol: TradingSymbol, order: CountedOrder]>();

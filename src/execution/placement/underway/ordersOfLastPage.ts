@@ -65,7 +65,7 @@ export const takeUpOrders = (cache: QueryClient): void => {
       else ordersOf(cache, accountId).missed.push(missed);
 };
 
-/** Of these accounts, once. */
+/** Hands over the last page's orders of these accounts, once. */
 export const ordersOfLastPage = (cache: QueryClient, accountIds: readonly number[]): OrderLeft[] => {
   const left = ordersLeftOn(cache);
   const isMeant = ({ accountId }: OrderLeft) => accountIds.includes(accountId);

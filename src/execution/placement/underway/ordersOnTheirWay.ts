@@ -22,8 +22,8 @@ import { goOnMissing, missedExits } from './missedExits';
 import { tellOfStory } from './orderNews';
 
 /**
- * What an exit has closed on an account, what of it rests at the broker and what is on its way, in units. It is known by
- * the `exitId` of its tickets, which goes with every order that takes the place of a rejected one.
+ * What an exit has closed on an account, what of it rests at the broker and what is on its way, in units. Its orders
+ * are known by their `exitId`, which an order that replaces a rejected one has as well.
  */
 export const outcomeOfExit = (cache: QueryClient, accountId: number, exitId: string): ExitOutcome => {
   const outcomes = allSidesOf(cache, accountId).map((exits) => exits.outcomeOf(exitId));
@@ -31,7 +31,7 @@ export const outcomeOfExit = (cache: QueryClient, accountId: number, exitId: str
   return { closed: total('closed'), resting: total('resting'), leaving: total('leaving') };
 };
 
-/** On a page that stays open overnight. Yesterday's orders are over, though nobody may have told of their end. */
+/** Begins a new day on a page left open overnight. Yesterday's orders are over, though nobody may have told. */
 const beginDay = (cache: QueryClient, accountId: number): void => {
   const orders = ordersOf(cache, accountId);
   if (orders.day === utcDay()) return;
@@ -41,7 +41,7 @@ const beginDay = (cache: QueryClient, accountId: number): void => {
   for (const side of Object.values(orders.sides)) side.clear();
 };
 
-/** Tells the account's orders that its story is a new one. */
+/** Tells an account's orders that its story is a new one. */
 export const settleOrders = (cache: QueryClient, accountId: number): void => {
   beginDay(cache, accountId);
   goOnMissing(cache, accountId);
@@ -52,15 +52,14 @@ export const settleOrders = (cache: QueryClient, accountId: number): void => {
 };
 
 /**
- * To be called for an exit of everything: of what has been decided by now no entry leaves any more, and no sale follows the
- * exit of a price rule. What is ordered afterwards is none of its business. Answers the options whose entries are called
- * off.
+ * To be called for an exit of everything. Entries that have been decided by now never leave, and no sale follows the
+ * exit of a price rule. What is ordered afterwards is left alone. Answers the options whose entries are called off.
  */
 export const callOffEntries = (
   cache: QueryClient,
   accountId: number,
   isMeant: (tradingSymbol: TradingSymbol) => boolean,
-  /** Whether what is ordered there only closes a position, and no exit does. */
+  /** Whether the orders there only close a position, which no exit will close. */
   isAlone: (tradingSymbol: TradingSymbol, side: Side) => boolean,
 ): TradingSymbol[] =>
   Object.entries(ordersOf(cache, accountId).sides).flatMap(([side, options]) =>
@@ -77,7 +76,7 @@ interface UnsentEntry extends Pick<ListedOrder, 'tradingSymbol' | 'side'> {
   units: number;
 }
 
-/** To be called for the exit of a rule: what the rule was to open and has not left never does, at any account. */
+/** To be called for the exit of a rule. Entries of the rule that have not left yet never leave, at any account. */
 export const callOffEntriesOf = (cache: QueryClient, rule: string): UnsentEntry[] =>
   [...accountsOn(cache)].flatMap(([accountId, { sides }]) =>
     Object.entries(sides).flatMap(([side, options]) =>
@@ -95,7 +94,7 @@ export interface QueuedEntry {
   since: number;
 }
 
-/** What an account is to open and has not sent yet. An exit of everything calls it off. */
+/** The entries that an account has not sent yet. An exit of everything calls them off. */
 export const queuedEntries = (cache: QueryClient, accountId: number): QueuedEntry[] =>
   Object.entries(ordersOf(cache, accountId).sides).flatMap(([side, options]) =>
     [...options].flatMap(([tradingSymbol, { queuedSince }]) =>
@@ -137,7 +136,7 @@ export const quantityResting = (
   return exits.resting();
 };
 
-/** Nobody may have told of their end while the account's line was lost. An order that is not listed may still be open. */
+/** Nobody may have told of an exit's end while the line was lost. An exit that the book does not list may be open. */
 const takeOffCancelled = (cache: QueryClient, accountId: number, exits: SideOrders): void => {
   const notIn = (open: readonly ListedOrder[]) => (id: string) => !open.some((order) => order.id === id);
   // A stop order is not open before its price has been passed.
@@ -145,7 +144,7 @@ const takeOffCancelled = (cache: QueryClient, accountId: number, exits: SideOrde
   const ended = exits.restingIds.filter(notIn(openOrdersOf(cache, accountId))).filter((id) => !isStop(id));
   const book = orderBookOf(cache, accountId);
   if (!book || ended.length === 0) return;
-  // The list that several share may be older than the order.
+  // `openOrdersOf` shares its list among several callers, so it may be older than the order.
   for (const id of ended.filter(notIn(book.open()))) {
     const unfilled = book.unfilledOf(id);
     if (unfilled) exits.takeOffResting(id, unfilled);
@@ -165,8 +164,9 @@ export const quantityOrderedSince = (
 };
 
 /**
- * What an exit must leave alone on its own side, in units. A copy follows the primary, which has closed and opened anew: those
- * are the entries that have been ordered since it was decided. A roll may open one leg of a spread where it closes the other.
+ * Units that an exit must leave alone on its own side. A copy follows the primary, which has closed and then opened
+ * anew: it leaves the entries that were ordered since it was decided. A roll may open one leg of a spread where it
+ * closes the other.
  */
 export const openedBeside = (
   { queryClient, orderSide, isThirdPartyOrder, isPartOfRoll }: OrderTicket,
@@ -179,17 +179,17 @@ export const openedBeside = (
   return isPartOfRoll ? orders.entriesInFlight : 0;
 };
 
-/** What has been ordered since an exit was decided, in units: that stays. */
+/** Units that have been ordered since an exit was decided. The exit leaves them alone. */
 export interface Newer {
-  /** Below 0 where it opens the other side. */
+  /** Below 0 where the orders open the other side. */
   newer: number;
-  /** Of what it opens: orders that have not left yet, so that none of it is held. */
+  /** Units of entries that have not left yet, so that none of them is held. */
   unsent: number;
 }
 
 /**
- * What an exit that has waited must leave alone: positions that have been ordered since it was decided. Copies follow the
- * primary step by step, so that of those positions newer copies close their share.
+ * What an exit that has waited must leave alone: positions that have been ordered since it was decided. Copies follow
+ * the primary step by step, so newer copies may have closed a part of those positions.
  */
 export const openedSince = (
   ticket: OrderTicket,
@@ -221,7 +221,7 @@ export const isLeaving = (cache: QueryClient, accountId: number, position: Posit
   position.netQuantity !== 0 &&
   quantityOnItsWay(cache, accountId, position.tradingSymbol, closingSide(position)) > 0;
 
-/** The same, for an action of the user that has to wait then: a notice says so. */
+/** Whether an action of the user has to wait, because exits are closing the position. Then a notice says so. */
 export const refuseIfLeaving = (cache: QueryClient, accountId: number, position: Position): boolean => {
   if (!isLeaving(cache, accountId, position)) return false;
   enqueueSnackbar(beingClosedText(position.tradingSymbol), { variant: 'info' });
@@ -233,8 +233,8 @@ export const isOpeningAny = (cache: QueryClient, accountId: number): boolean =>
   allSidesOf(cache, accountId).some(({ entriesInFlight }) => entriesInFlight > 0);
 
 /**
- * Every option that an account will hold when its orders have filled: all of them, or only those that are no exits, as
- * an exit sees it that is meant for the whole.
+ * Every option that an account will hold when its orders have filled. Either all orders count, or only the entries, as
+ * for an exit of everything.
  */
 export const positionsToCome = (cache: QueryClient, accountId: number, orders: 'all' | 'entries') => {
   const { BUY, SELL } = ordersOf(cache, accountId).sides;

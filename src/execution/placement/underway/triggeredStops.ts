@@ -19,13 +19,16 @@ interface Option extends ExitedOption {
 
 const followed = new WeakSet<SideOrders>();
 
-/** Ends what has been filled, cancelled or not triggered after all: all that is not open at its price, twice in a row. */
+/**
+ * Ends the stop orders that have filled, were cancelled or have not been triggered after all: all that two looks in a
+ * row do not find open with their price passed.
+ */
 const follow = async ({ cache, accountId, tradingSymbol }: Option, stops: SideOrders): Promise<void> => {
   let before: string[] = [];
   while (stops.restingStops.ids.length > 0) {
     await pause(LOOK_AGAIN_MS);
     const book = orderBookOf(cache, accountId);
-    // Without a stream nobody can tell.
+    // Without the account's stream nobody can tell what has become of them.
     if (!book) return stops.forgetResting(stops.restingStops.ids);
     const notIn = (open: readonly OpenOrder[]) =>
       stops.restingStops.ids.filter((id) => !open.some((order) => order.isStop && order.id === id));
@@ -33,7 +36,7 @@ const follow = async ({ cache, accountId, tradingSymbol }: Option, stops: SideOr
     const isDue = gone.some((id) => before.includes(id));
     before = gone;
     const open = isDue && (await book.readOpen());
-    // In this order: what fills between the two readings is in the positions.
+    // The order book is read first, so that what fills between the two readings is in the positions.
     if (!open || !(await readPositionsAnew(cache, accountId, tradingSymbol))) continue;
     stops.endResting(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
   }
@@ -51,11 +54,11 @@ const count = (option: Option, order: OpenOrder): void => {
 interface PlacedStop {
   id: string;
   quantity: number;
-  /** By the last price. */
+  /** Whether the last price has passed the stop price. */
   isPassed: () => boolean;
 }
 
-/** Those that the order book has not shown yet, and whose price was not passed when they were last looked at. */
+/** Stop orders that the order book has not shown yet, and whose price was not passed at the last look. */
 const unshownStops = new WeakMap<SideOrders, PlacedStop[]>();
 
 const countUnshown = (option: Option): void => {
@@ -78,23 +81,23 @@ export const countTriggeredStops = (option: Option): void => {
   countUnshown(option);
 };
 
-/** The same with one that the broker has taken just now: the order book may show it only later. */
+/** Counts a stop order just taken by the broker, if its price is passed. The order book may show it only later. */
 export const countPlacedStop = (option: Option, stop: PlacedStop): void => {
   const exits = exitsOf(option.cache, option);
   unshownStops.set(exits, [...(unshownStops.get(exits) ?? []), stop]);
   countTriggeredStops(option);
 };
 
-/** Whether the market has come to the price for which an order waits, if it has traded at this one. */
+/** Whether an order's price is reached when the market trades at this price. */
 const isReached = ({ side, isStop, stopPrice = 0, limitPrice = 0 }: ListedOrder, price: number): boolean => {
   if (isStop) return isStopPassed({ side, stopPrice }, price);
   return limitPrice > 0 && (side === 'BUY' ? price <= limitPrice : price >= limitPrice);
 };
 
-/** Counts in the same way whatever the trader has placed himself, also his limit orders, once the market has traded at that price. */
+/** Counts the trader's own orders, also limit orders, as resting exits once the market has traded at their price. */
 export const countReachedOrders = (option: Option, price: number): void => {
   const { cache, accountId, tradingSymbol, side } = option;
-  // Where there is nothing to close he is to open something.
+  // Where nothing is held, the trader's orders are meant to open a position.
   if (price <= 0 || figuresOf(cache, option).held <= 0) return;
   const isMeant = (order: ListedOrder) =>
     order.tradingSymbol === tradingSymbol && order.side === side && !order.isOwn && isReached(order, price);

@@ -13,7 +13,7 @@ const LOOK_AGAIN_MS = 1000;
 const textOf = (options: string): string =>
   `holds ${options}, which the primary account does not: no stop loss watches it there. Close it in the positions of the account`;
 
-/** What is not filled yet may still be held by all. */
+/** While orders are on their way, all accounts may still come to hold the option. */
 const isOnItsWay = (market: OrderSnapshot, tradingSymbol: TradingSymbol): boolean =>
   market.accounts.some((account) => {
     const copied = copiedSymbol({ tradingSymbol }, account, market);
@@ -32,8 +32,8 @@ const holdersOf = (market: OrderSnapshot, tradingSymbol: TradingSymbol): BrokerA
 const watchedOn = perPage(() => new Set<TradingSymbol>());
 
 /**
- * To be called once the orders that are to open an option count as on their way. Where the primary alone refuses its own, names
- * the accounts that hold the option without it, for as long as they do.
+ * To be called once the orders that open an option count as on their way. If the primary's broker alone refuses, names
+ * the accounts that hold the option without the primary, for as long as they do.
  */
 export const nameHeldAlone = async (cache: QueryClient, tradingSymbol: TradingSymbol): Promise<void> => {
   const watched = watchedOn(cache);

@@ -35,7 +35,7 @@ it.each([
 it.each([
   { filter: 'Net Wise', isNetWise: 1, brokerName: BrokersAlias.XTS, isMissed: false },
   { filter: 'Day Wise', isNetWise: 0, brokerName: BrokersAlias.XTS, isMissed: true },
-  // He has chosen it with another primary.
+  // The trader has chosen the filter with another primary.
   { filter: 'Day Wise', isNetWise: 0, brokerName: BrokersAlias.Zerodha, isMissed: false },
 ] as const)(
   '$filter, $brokerName: an option that the primary has not traded is missed: $isMissed',

@@ -25,8 +25,8 @@ const LISTING_PATIENCE_MS = 4000;
 const STOPS_PATIENCE_MS = 1000;
 
 /**
- * Until other orders that close the position have ended. A rejection ends one flight, and its retry begins the next.
- * Answers whether the story shows what has become of them.
+ * Waits until other orders that close the position have ended. A rejection ends one flight, and its retry begins the
+ * next. Answers whether the story shows what has become of them.
  */
 export const awaitExits = async (exits: SideOrders): Promise<boolean> => {
   let isKnown = true;
@@ -34,12 +34,12 @@ export const awaitExits = async (exits: SideOrders): Promise<boolean> => {
   return isKnown;
 };
 
-/** For an account whose positions have never been read. */
+/** Waits a moment for the first positions of an account. */
 export const awaitStory = async (cache: QueryClient, accountId: number): Promise<void> => {
   await within(STORY_PATIENCE_MS, readAccountBooks(cache, accountId)).catch(() => {});
 };
 
-/** Asks again and again until it is so, or for a while. */
+/** Asks again and again until the answer is yes, or for a while. */
 export const insist = async (patience: number, ask: () => Promise<boolean>): Promise<boolean> => {
   const end = performance.now() + patience;
   for (let rest = patience; rest > 0; rest = end - performance.now()) {
@@ -52,13 +52,13 @@ export const insist = async (patience: number, ask: () => Promise<boolean>): Pro
 type Option = Pick<OrderSlice, 'account' | 'tradingSymbol'>;
 
 /**
- * Until its broker lists a position again: where he has squared it off, an exit would open one. One who does not answer any more
- * says nothing, and what he has said last is forgotten.
+ * Waits until the broker lists a position again: if he has squared it off, an exit would open a new one. If he does not
+ * answer any more, his last answer is forgotten.
  */
 export const awaitListing = async (cache: QueryClient, { account, tradingSymbol }: Option): Promise<void> => {
   const end = performance.now() + LATE_POSITIONS_MS.busy;
   while (isUnlisted(cache, account.id, tradingSymbol) && performance.now() < end) {
-    // All positions that wait share it.
+    // All positions that wait share this reading.
     const reading = readAccountBooks(cache, account.id);
     if (!(await within(LISTING_PATIENCE_MS, reading).catch(() => false))) break;
     if (isUnlisted(cache, account.id, tradingSymbol)) await pause(LOOK_AGAIN_MS);
@@ -74,8 +74,8 @@ export const readPositionsAtLast = (
   insist(LATE_POSITIONS_MS.usual, () => readPositionsAnew(cache, account.id, tradingSymbol));
 
 /**
- * Until some of the entries have filled or come to nothing, or until that moment of the page's clock. The order book may know
- * of a fill long before the positions do.
+ * Waits until some of the entries have filled or come to nothing, or until that moment of the page's clock. The order
+ * book may know of a fill long before the positions do.
  */
 export const awaitEntry = async (entries: SideOrders, until: number): Promise<void> => {
   const traded = entries.tradedInFlight;
@@ -90,8 +90,8 @@ export const awaitEntry = async (entries: SideOrders, until: number): Promise<vo
 };
 
 /**
- * Where the page's order book shows more of the exits open than are left by the story, somebody else's trade has passed
- * for their fill. Then the broker tells what is open and what is held, before another exit leaves.
+ * If the page's order book shows more exits as open than the story leaves, somebody else's trade has passed for their
+ * fill. Then the broker tells what is open and what is held, before another exit leaves.
  */
 export const settleMistaken = async (
   cache: QueryClient,
@@ -111,8 +111,8 @@ export const settleMistaken = async (
 };
 
 /**
- * Whether an order that would open more is on its way, or may wait at the broker: he is asked until he answers. What has
- * been ordered since then and has not left may itself wait for this exit.
+ * Whether an order that would open more is on its way, or may wait at the broker: also where he does not answer. Orders
+ * decided after `since` that have not left do not count, as they may wait for this exit themselves.
  */
 const isEntryOpen = async (
   cache: QueryClient,
@@ -128,8 +128,8 @@ const isEntryOpen = async (
 };
 
 /**
- * An entry that rests is on its way no more, but it may fill while its exit still waits. Answers whether it has ended
- * in time and the story shows what it has filled, for which a broker may need a while.
+ * Waits for entries that are still open, also at the broker, as they may fill while their exit still waits. Answers
+ * whether they have ended in time and the story shows what they have filled, for which a broker may need a while.
  */
 export const awaitOpenEntry = async (
   cache: QueryClient,
@@ -150,7 +150,7 @@ export const nameOpenEntry = ({ account, tradingSymbol }: OrderSlice): void => {
   notifyThrottled(notice, `entry ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
 };
 
-/** Nobody knows what has become of the exits before it, and both together could turn the account round. */
+/** Nobody knows what has become of the exits before this one, and all together could turn the account round. */
 export const nameHeldBack = ({ account, tradingSymbol }: Option): void => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : an earlier exit of ${tradingSymbol} may still be open, so no other was sent. Please check the order book.`;
@@ -159,7 +159,7 @@ export const nameHeldBack = ({ account, tradingSymbol }: Option): void => {
 
 type Withdrawn = 'all' | 'stops';
 
-/** Those that are running. */
+/** The withdrawals that are running. */
 const withdrawals = new WeakMap<SideOrders, { which: Withdrawn; isDone: Promise<boolean> }>();
 
 /** Whether the broker's book shows none of these orders as open any more, at the latest after a while. */
@@ -178,20 +178,20 @@ const withdraw = async (
   const book = orderBookOf(cache, option.account.id);
   if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.identifyResting()))) return false;
   const ids = which === 'stops' ? exits.restingStops.ids : exits.restingIds;
-  // Without a stream nobody can tell whether they still rest.
+  // Without the account's stream nobody can tell whether these exits still rest.
   if (book) {
-    // One that the broker has taken just now is withdrawn as his book tells of it.
+    // An order that the broker has just taken can be withdrawn only when his book tells of it.
     if (ids.some((id) => book.unfilledOf(id) === undefined))
       await within(WITHDRAWAL_PATIENCE_MS, book.readOpen()).catch(() => {});
     await Promise.all(ids.map((id) => book.withdraw(id)));
-    // They may have filled in part, or after all.
+    // The exits may have filled in part, or in full after all.
     if (!(await areOver(book, ids)) || !(await readPositionsAtLast(cache, option))) return false;
   }
   exits.endResting(ids.map((id) => ({ id, unfilled: book?.unfilledOf(id) })));
   return true;
 };
 
-/** Answers whether the broker has confirmed that none of these exits, which rested, is open any more. */
+/** Withdraws exits that rest. Answers whether the broker has confirmed that none of them is open any more. */
 export const withdrawResting = (
   cache: QueryClient,
   option: Option,
@@ -212,7 +212,7 @@ export const withdrawResting = (
   return withdrawal.isDone;
 };
 
-/** Nobody places the trader's own again for what an exit of a part leaves. */
+/** An order of the trader's own was withdrawn for an exit. If that leaves a part open, nobody places it again. */
 const nameWithdrawn = (
   cache: QueryClient,
   { account }: Option,

@@ -30,11 +30,11 @@ const name = (what: string, orders: readonly OrderLeft[], accounts: readonly Bro
     const own = textsOf(orders.filter(({ accountId }) => accountId === account.id));
     return own.length > 0 ? `${orderLabel(account)}: ${own.join(', ')}` : [];
   });
-  // One for all: standing notices take the places of those that wait.
+  // One notice for all accounts: standing notices take the places of those that wait.
   if (texts.length > 0) tellUntilClosed(`${what} ${texts.join('; ')}`, 'error');
 };
 
-/** Whether it has come to nothing, once nothing of it is on its way. An entry may wait at the broker for its price. */
+/** Whether an order has come to nothing, once nothing is on its way. An entry may wait at the broker for its price. */
 const isMissing = async (cache: QueryClient, order: OrderLeft): Promise<boolean> => {
   const { accountId, tradingSymbol, side, isExit } = order;
   const orders = sideOrdersOf(cache, accountId, tradingSymbol, side);
@@ -78,8 +78,8 @@ const NOT_FILLED =
   'These orders were sent before the reload and have not filled. Please check the order book.';
 
 /**
- * Says what has become of the orders that the last page has not seen to their end. What its accounts owe is followed in its
- * own way, and of a safe exit the trader is asked.
+ * Says what has become of the orders that the last page has not seen to their end. The accounts' debts are followed in
+ * their own way, and the trader is asked about a safe exit.
  */
 export const followOrdersLeft = async (
   cache: QueryClient,

@@ -11,7 +11,7 @@ vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }
 const account = accountOf(1);
 let endBook: () => void;
 let cache: QueryClient;
-/** What the page knows to wait at the broker; nothing before it has read that. */
+/** The orders that wait at the broker, as the page knows them; nothing before it has read them. */
 let book: ListedOrder[] | undefined;
 let filled: ListedOrder[] = [];
 const readOpen = vi.fn(async (): Promise<ListedOrder[] | undefined> => book);
@@ -38,7 +38,7 @@ const order = (id: string, terms: Partial<ListedOrder> = {}): ListedOrder => ({
   ...terms,
 });
 
-/** What the notices name, in the order in which they have come. */
+/** What the notices name, in the order in which they came. */
 const told = () =>
   vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text]) => {
     const [, named] = String(text).match(`(BUY \\d+) ${CALL} still waits at the broker`) ?? [];
@@ -86,7 +86,7 @@ it.each([
   await vi.advanceTimersByTimeAsync(2000);
 });
 
-/** He gives a limit order, and its answer names it, or does not. */
+/** The trader places a limit order, whose answer names it or does not. */
 const buyAtLimit = (id: string) => {
   const placed = sideOrdersOf(cache, account.id, CALL, 'BUY').add({
     ...{ quantity: 65, isAtOwnPrice: true, ownPrice: 80 },

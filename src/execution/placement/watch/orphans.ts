@@ -25,10 +25,10 @@ const BOOK_DUE_MS = 2000;
 /** The program takes its own orders back by then, if the broker lets it. */
 const WITHDRAWN_BY_MS = 12_000;
 const LOOK_AGAIN_MS = 1000;
-/** Nobody may have told of their end. */
+/** How often the order book is read, as nobody may have told of the orders' end. */
 const READ_AGAIN_MS = 15_000;
 
-/** What is named, or may have to be, each with the orders that it names. The next page goes on with it. */
+/** Orphans that are or may have to be named, each with the ids of the orders named. The next page goes on with them. */
 const orphansOn = perPage(() => new Map<Orphans, Set<string>>());
 
 /** Whether an order was to close a position that is closed by now, or a part of it. */
@@ -37,10 +37,10 @@ export const isOrphan = (cache: QueryClient, accountId: number, orderId: string)
     (orphans) => orphans.accountId === accountId && !orphans.isEntry && orphans.ids?.includes(orderId),
   );
 
-/** By account and order: how much was held when a part of it was closed beside the order, in units. */
+/** By account and order: the units that were held when a part of them was closed without the order. */
 const heldBesideOn = perPage(() => new Map<string, number>());
 
-/** Whether an order was for no more than the position had before, and so was to open nothing, however long ago that was. */
+/** Whether an order was only to close: it was for no more than the position had before, however long ago that was. */
 export const wasOnlyToClose = (
   cache: QueryClient,
   accountId: number,
@@ -66,7 +66,7 @@ const unitsOf = (orders: readonly ListedOrder[]): number =>
 
 const filledOf = ({ quantity, unfilled }: ListedOrder): number => quantity - unfilled;
 
-/** What they are to close: his stop loss and his target the same, so that only one of them is to fill. */
+/** Units that these orders are to close. The trader's stop loss and target mean the same units: only one is to fill. */
 const unitsMeant = (orders: readonly ListedOrder[]): number => {
   const stops = unitsOf(orders.filter(({ isStop }) => isStop));
   return Math.max(stops, unitsOf(orders) - stops);
@@ -77,12 +77,12 @@ const heldOf = (cache: QueryClient, option: ExitedOption): number =>
 
 const dayOf = (cache: QueryClient, option: ExitedOption) => exitsOf(cache, option).day;
 
-/** Whether they have gone with their day or their account. */
+/** Whether the orders have gone with their day or their account. */
 const isOver = (cache: QueryClient, orphans: Orphans): boolean =>
   utcDay(orphans.closedAt) !== utcDay() ||
   cache.getQueryData(brokerAccountsKey)?.data.every(({ id }) => id !== orphans.accountId) === true;
 
-/** His own limit orders from before the position was closed. The page may hear of them late. */
+/** The trader's own limit orders from before the position was closed. The page may hear of them late. */
 const hisOrders = (cache: QueryClient, orphans: Orphans): OrderAtOwnPrice[] =>
   (dayOf(cache, orphans).atOwnPrice ?? []).filter(({ at }) => at <= orphans.closedAt);
 
@@ -98,8 +98,8 @@ const isHis = (cache: QueryClient, orphans: Orphans, listed: ListedOrder): boole
   );
 
 /**
- * For orders that were only to close a position. Answers what names the one that they have opened, once they have filled beyond
- * what was left to close. He may have taken back a part of them.
+ * For orders that were only to close a position. Answers a function that names the position that they have opened, once
+ * they have filled beyond what was left to close. The trader may have cancelled a part of them.
  */
 const createOpenedNotice = (
   cache: QueryClient,
@@ -117,13 +117,13 @@ const createOpenedNotice = (
     const isOpened = filled > toClose || (filled > 0 && figuresOf(cache, orphans).held < 0);
     if (isNamed || !isOpened) return;
     isNamed = true;
-    // No reconcile opens the same at the family by itself.
+    // So no reconcile opens the same position at the family by itself.
     exitsOf(cache, orphans).goal.noteLeftOver();
     void nameLeftOpen(cache, account, turnedRound(orphans));
   };
 };
 
-/** He may be away, and it may fill hours later: the notice stays until they have gone, or only close. */
+/** Shows a notice until the orders have gone, or only close: the trader may be away, and they may fill hours later. */
 const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   const { tradingSymbol, side, ids, isEntry } = orphans;
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
@@ -131,7 +131,7 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
   const waiting = () => waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id));
   const found = waiting() ?? [];
   let left: readonly ListedOrder[] = found;
-  // An entry he has left there knowingly.
+  // The trader has left an entry there knowingly.
   const nameOpened = isEntry ? () => {} : createOpenedNotice(cache, account, orphans, found);
   while (!isOver(cache, orphans)) {
     left = waiting() ?? left;
@@ -142,7 +142,7 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
         ? [unitsMeant(left), `, but only ${held} are left to close. Make it smaller at your broker`]
         : [unitsOf(left), ' and may open a position. Cancel it in the order book'];
     say((list) => `${side} ${units} ${list} still waits at the broker${advice}`);
-    // One has gone, and the others wait on.
+    // One of the orders has gone, perhaps filled, and the others still wait.
     if (left.length < found.length && figuresOf(cache, orphans).held < 0) nameOpened();
     await pause(LOOK_AGAIN_MS);
     if (performance.now() - readAt < READ_AGAIN_MS) continue;
@@ -150,12 +150,12 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
     void orderBookOf(cache, account.id)?.readOpen();
   }
   say(undefined);
-  // Of one that he has taken back, the page may not know yet what had filled.
+  // The page may not know yet how much had filled of an order that the trader has cancelled.
   await orderBookOf(cache, account.id)?.readOpen();
   nameOpened();
 };
 
-/** A new page has no order book yet. What is ordered until it has come is meant to open a position. */
+/** Waits until a new page has its order book. What is ordered until then is meant to open a position. */
 const awaitOrders = async (cache: QueryClient, orphans: Orphans): Promise<void> => {
   while (!waitingOf(cache, orphans) && !isOver(cache, orphans)) await pause(LOOK_AGAIN_MS);
   const { newestFirst: placed } = dayOf(cache, orphans);
@@ -164,7 +164,7 @@ const awaitOrders = async (cache: QueryClient, orphans: Orphans): Promise<void> 
   orphans.ids ??= waitingOf(cache, orphans)?.flatMap((order) => (isNewer(order) ? [] : order.id));
 };
 
-/** One that has filled in the moment in which the position was closed waits no more, and nobody names what it has opened. */
+/** An order that has filled just as the position was closed waits no more, so nobody else names what it has opened. */
 const nameFilledAtOnce = async (
   cache: QueryClient,
   account: BrokerAccount,
@@ -197,7 +197,7 @@ const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: 
   noteHeldBeside(cache, orphans);
   const wasThere = ({ id }: ListedOrder) => orphans.ids?.includes(id) === true;
   const isHisOwn = (order: ListedOrder) => isHis(cache, orphans, order);
-  // One that has closed a part itself may be meant to open the rest.
+  // An order that has closed a part itself may be meant to open a position with the rest.
   const isUntouched = (order: ListedOrder) => wasThere(order) && !order.isOwn && filledOf(order) === 0;
   const his = waitingOf(cache, orphans)?.filter(isUntouched) ?? [];
   if (his.length > 0 && !orphans.isEntry && heldOf(cache, orphans) === 0)
@@ -207,7 +207,7 @@ const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: 
       orphans.isEntry ? 0 : BOOK_DUE_MS,
       (order) => isHisOwn(order) || (wasThere(order) && (orphans.isEntry || !order.isOwn)),
     ),
-    // What is still held, the program goes on closing.
+    // The program goes on closing what is still held.
     name(WITHDRAWN_BY_MS, (order) => isHisOwn(order) || (wasThere(order) && heldOf(cache, orphans) === 0)),
   ]);
 };
@@ -227,8 +227,8 @@ type Held = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
 const lastHeld = perPage(() => new Map<number, readonly Held[]>());
 
 /**
- * Names what waits on one side of an option, for as long as it would open a position there or enlarge one. What is ordered
- * from now on is meant to.
+ * Names what waits on one side of an option, for as long as it would open a position there or enlarge one. What is
+ * ordered from now on is meant to do so.
  */
 export const nameUntilGone = (
   cache: QueryClient,
@@ -243,8 +243,8 @@ export const nameUntilGone = (
 };
 
 /**
- * To be called with every new story: once a position is closed, or a part of it, however that came, an order that was to
- * close it may open one. Of the program's own orders only those are named that the broker has not let go.
+ * To be called with every new story. Once a position or a part of it is closed, in whatever way, an order that was to
+ * close it may open a new one. The program's own orders are named only if the broker has not let them go.
  */
 export const watchOrphans = (cache: QueryClient, account: BrokerAccount): void => {
   const story = cache.getQueryData(positionsStoryKey(account.id))?.data ?? [];

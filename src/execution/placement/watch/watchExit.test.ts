@@ -50,7 +50,7 @@ afterEach(async () => {
 const order = (quantity: number, isExit: boolean) =>
   sideOrdersOf(cache, account.id, CALL, 'BUY').add({ quantity, isExit }).answered('1');
 
-/** A buy of 65 that is to leave 65 of 130. */
+/** An exit that buys 65 back, and is to leave 65 of 130. */
 const exitHalf = () => {
   show(130, 0);
   order(65, true);

@@ -51,7 +51,7 @@ interface Watch {
   /** When the last exit was decided, on the page's clock. */
   begunAt: number;
   /**
-   * Of an exit that is to leave nothing: all that had been opened by then, or was about to be, in units. What is ordered
+   * For an exit that is to leave nothing: all units that had been opened by then, or were about to be. What is ordered
    * later is none of its business.
    */
   openedBefore?: number;
@@ -59,8 +59,8 @@ interface Watch {
   flatSince: number;
   rested: number;
   /**
-   * How far the account may stand on the other side without an exit being to blame, less what had been ordered there by
-   * then: what is ordered later may stand there too.
+   * Units that the account may hold on the other side without an exit being to blame, less what had been ordered there
+   * by then. `isTurned` adds what has been ordered there by now: later orders may stand there too.
    */
   opposite: number;
 }
@@ -73,7 +73,7 @@ const closingOf = (exits: SideOrders): Closing => {
   return closing;
 };
 
-/** No account is named while a part of its exit is still to come. */
+/** Notes a part of an exit that is still to come: until then its account is not named. */
 export const awaitPart = <Result>(exits: SideOrders, part: Promise<Result>): Promise<Result> => {
   const { waiting } = closingOf(exits);
   waiting.add(part);
@@ -86,14 +86,14 @@ interface Option extends ExitedOption {
 
 const hasStory = ({ cache, accountId }: Option): boolean => stories.read(cache, accountId) !== undefined;
 
-/** In units, above 0 for what the exit is to close. */
+/** Units held, above 0 for what the exit is to close. */
 const netOf = (option: Option): number => figuresOf(option.cache, option).held;
 
-/** What stands on the other side by now, and what orders are opening there that are no exits. */
+/** Units held on the other side by now, with the entries on their way there, less all entries ordered there today. */
 const oppositeOf = (option: Option, exits: SideOrders): number =>
   Math.max(0, -netOf(option)) + exits.entriesInFlight - exits.enteredToday;
 
-/** What has been opened since a turn was seen does not undo it. */
+/** Whether exits have turned the position round. What has been opened since a turn was seen does not undo it. */
 const isTurned = (
   option: Option,
   exits: SideOrders,
@@ -101,7 +101,7 @@ const isTurned = (
   openedSince = 0,
 ): boolean => openedSince - netOf(option) > Math.max(0, opposite + exits.enteredToday);
 
-/** Of what an exit was to close, where it was to leave nothing. */
+/** Units that an exit has left open, where it was to leave nothing. */
 const unitsLeft = (option: Option, { openedBefore, flatSince, rested }: Watch): number => {
   if (openedBefore === undefined) return 0;
   const before = { since: flatSince, opened: openedBefore, entering: rested };
@@ -135,8 +135,8 @@ const countMistaken = async ({ cache, accountId }: Option, exits: SideOrders): P
 };
 
 /**
- * Where no book could be read, exits count as resting that the broker may never have had, or has ended unheard. They
- * would hold others back.
+ * Forgets resting exits that the broker does not have open. Where no book could be read, he may never have had them, or
+ * has ended them unheard, and they would hold others back.
  */
 const forgetEnded = async ({ cache, accountId, tradingSymbol }: Option, exits: SideOrders): Promise<void> => {
   const book = orderBookOf(cache, accountId);
@@ -155,15 +155,16 @@ const heldWithEntries = (option: Option): number =>
   Math.max(0, netOf(option)) + entriesOf(option.cache, option).inFlight();
 
 /**
- * Whether more waits at the broker to close an option than the account holds: a part of it has been closed in another way. Both
- * figures are those of the positions. By the order book, which may be late, one that fills in parts would be as large.
+ * Whether more waits at the broker to close an option than the account holds, because a part of it has been closed in
+ * another way. Both figures are those of the positions: the order book may be late, and show an exit that fills in
+ * parts as larger than it is.
  */
 export const restsBeyondHeld = (option: Option): boolean =>
   exitsOf(option.cache, option).restingExits > heldWithEntries(option);
 
 /**
- * What rests at an account that holds less for it to close would turn it round. Where that still owes some of the exit, whoever
- * collects it sends the rest anew.
+ * Whether exits that rest would turn the account round, because it holds less than they are to close. If it still owes
+ * some of the exit, whoever collects the debt sends the rest anew.
  */
 const isNeedless = (option: Option, exits: SideOrders): boolean => {
   if (exits.resting() === 0) return false;
@@ -181,7 +182,8 @@ const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: S
   const ids = exits.restingIds;
   if (!(await withdrawResting(cache, { account, tradingSymbol }, exits)))
     return nameHeldBack({ account, tradingSymbol });
-  // Nothing closes the rest any more. Exits that had filled after all leave none: what is held was opened later.
+  // Nothing closes the rest any more, so it is named. But if the exits had filled after all, what is held was opened
+  // later.
   const hasFilled = (id: string) => orderBookOf(cache, accountId)?.unfilledOf(id) === 0;
   if (netOf(option) > 0 && !isOwedAt(cache, accountId, tradingSymbol) && !ids.every(hasFilled))
     void nameLeftOpen(cache, account, option);
@@ -193,7 +195,7 @@ const isResting = async (option: Option, exits: SideOrders): Promise<boolean> =>
   return exits.resting() > 0;
 };
 
-/** An exit may rest for longer than it is watched, and its position be closed in another way. */
+/** Follows exits that rest for longer than they are watched: their position may be closed in another way. */
 const followResting = async (
   option: Option,
   account: BrokerAccount,
@@ -215,15 +217,15 @@ const followResting = async (
     }
     await pause(LOOK_AGAIN_MS);
   }
-  // It has filled before it could be withdrawn.
+  // The exit has filled before it could be withdrawn.
   if (closing.watch || exits.resting() > 0 || !isTurned(option, exits, before)) return;
   nameTurned(account, option, exits);
   void nameLeftOpen(cache, account, turnedRound(option));
 };
 
 /**
- * Of an exit of the last page that had no answer the broker may know nothing: it would hold all others back. The trader has to
- * know why none leaves.
+ * Follows an exit of the last page. If it had no answer, the broker may know nothing of it, and yet it would hold all
+ * others back: the trader has to know why none leaves.
  */
 export const followExitLeft = async (
   cache: QueryClient,
@@ -234,7 +236,7 @@ export const followExitLeft = async (
   const exits = exitsOf(cache, option);
   const notice = createLateNotice(orderLabel(account), tradingSymbol);
   while (!hasStory(option) || exits.inFlight() > 0) {
-    // What has no answer by now never gets one here.
+    // An order that has no answer by now never gets one on this page.
     notice.look({ unansweredExits: netOf(option) > 0 ? exits.doubtfulInFlight : 0, unsentExits: 0 });
     await pause(LOOK_AGAIN_MS);
   }
@@ -243,8 +245,8 @@ export const followExitLeft = async (
 };
 
 /**
- * Gives the question how much has been opened since this call, less what has been closed of that, in units. Only orders
- * that were decided later count.
+ * Answers a function that tells how many units have been opened since this call, less what has been closed of them.
+ * Only orders that were decided later count.
  */
 const watchOpened = (option: Option, exits: SideOrders): (() => number) => {
   const since = performance.now();
@@ -259,7 +261,7 @@ const watchOpened = (option: Option, exits: SideOrders): (() => number) => {
   };
 };
 
-/** Withdraws what is needless, and answers what is left. On a sound day the story tells it, and no book is read. */
+/** Withdraws needless exits, and answers the outcome. On a sound day the story tells it, and no book is read. */
 const settleOutcome = async (option: Option, account: BrokerAccount, exits: SideOrders, watch: Watch) => {
   // The readings may take seconds.
   const openedSince = isTurned(option, exits, watch) ? watchOpened(option, exits) : () => 0;
@@ -288,10 +290,10 @@ const nameTurned = (account: BrokerAccount, { tradingSymbol }: Option, exits: Si
 const openText = (options: string): string => `${options} may still be open. Check the order book`;
 const closedText = (options: string): string => `the market is closed, and ${openText(options)}`;
 
-/** What is named as open, each with its notice: the next page names it as well. */
+/** The positions that are named as open, each with its notice. The next page names them as well. */
 const namedOn = perPage(() => new Map<LeftOpen, ReturnType<typeof createOptionNotice>>());
 
-/** It is closed, or he knows that it is open: he orders as much anew, or guards it. */
+/** To be called once a position is closed, or the trader knows it is open: he orders as much anew, or guards it. */
 export const stopNaming = (cache: QueryClient, isMeant: (open: LeftOpen) => boolean): void => {
   for (const [open, say] of namedOn(cache)) {
     if (!isMeant(open)) continue;
@@ -301,7 +303,7 @@ export const stopNaming = (cache: QueryClient, isMeant: (open: LeftOpen) => bool
   }
 };
 
-/** A new page is told by its first story how much is open. */
+/** Pauses, but no longer than until the first story of a new page, which tells how much is open. */
 const pauseOrStory = async (option: Option, patience: number): Promise<void> => {
   const end = performance.now() + patience;
   const hadStory = hasStory(option);
@@ -310,8 +312,8 @@ const pauseOrStory = async (option: Option, patience: number): Promise<void> => 
 };
 
 /**
- * Nobody insists on the exit any more. What is still open has no stop loss any more either: it is named until it is closed. Where
- * the books could not be read they are asked until they tell.
+ * Names what an exit has left open, until it is closed: nobody insists on the exit any more, and the position has no
+ * stop loss any more either. Where the books could not be read they are asked until they tell.
  */
 export const nameLeftOpen = async (
   cache: QueryClient,
@@ -330,7 +332,7 @@ export const nameLeftOpen = async (
   const heldNow = () => netOf(option) - (exits.inFlight() - exits.doubtfulInFlight);
   let held = heldNow();
   let isBeingPaid = false;
-  // Who closes a part of it may not know of the rest.
+  // A trader who closes a part of it may not know of the rest.
   const toClose = Math.max(1, named.units);
   const isLess = () => netOf(option) <= 0 || (!isBeingPaid && held - heldNow() >= toClose);
   const isRead = () => readAccountBooks(cache, accountId, tradingSymbol);
@@ -372,7 +374,7 @@ const createDelayWatch = (option: Option, account: BrokerAccount, exits: SideOrd
   return { look, end: notice.takeBack };
 };
 
-/** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */
+/** Names at once what an exit has turned round, as that may not last. Answers in the end whether anything is open. */
 const watchExits = async (
   option: Option,
   account: BrokerAccount,
@@ -402,7 +404,7 @@ const watchExits = async (
   }
 };
 
-/** The page's order book is long, so the exit leaves first. */
+/** Notes the entries that rest at the broker. The page's order book is long, so the exit leaves first. */
 const noteRested = async (option: Option, watch: Watch): Promise<void> => {
   await pause(0);
   const { cache, accountId, tradingSymbol, side } = option;
@@ -437,7 +439,7 @@ export const watchExit = async (
     watch.openedBefore = opened + coming;
     watch.flatSince = watch.begunAt;
     void noteRested(option, watch);
-    // In the end the story may still lack it.
+    // In the end the story may still lack what is coming.
     watch.isInDoubt ||= coming > 0;
   }
   if (closing.watch) return;
@@ -447,10 +449,10 @@ export const watchExit = async (
     .finally(() => {
       closing.watch = undefined;
     });
-  // Nobody guards what two orders have opened that were to close the same.
+  // Two orders that were to close the same position have opened a new one, which nobody guards.
   if (exits.goal.isReversed && netOf(option) < 0) void nameLeftOpen(cache, account, turnedRound(option));
   else if (outcome) {
-    // Of what is owed another notice tells.
+    // Another notice tells of what is owed.
     const owed = quantityOwed(cache, account.id, tradingSymbol, () => true);
     if (!isOwedAt(cache, account.id, tradingSymbol) || owed < unitsLeft(option, watch))
       void nameLeftOpen(cache, account, option);
