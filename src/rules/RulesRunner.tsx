@@ -20,7 +20,7 @@ import { useRollingRuleExecution } from './engines/rolling/rollingEngine';
 import { useSpotWiseSlTargetExecution } from './engines/spotWise';
 import { useBrokerSlVerify } from './stopOrders/stopOrderHooks';
 
-/** In the order in which their passes start. Each is drawn by itself: what moves one does not run the others. */
+/** In the order in which their passes start. Each is drawn by itself: what changes one does not run the others. */
 const engines: Record<string, () => void> = {
   useTimeBasedEntryExecution,
   useMtmMultiplierRuleRunner,

@@ -11,19 +11,21 @@ export interface PositionLevel {
   kind: SlTargetKind;
   instrumentId: InstrumentId;
   netQuantity: number;
-  /** What it closes, in units. */
+  /** How many units the level closes. */
   quantity: number;
   price: number;
-  /** When it was decided, in milliseconds since 1970, what had been opened that day, and what was about to be. */
+  /** When the level was decided, in milliseconds since 1970. */
   decidedAt: number;
+  /** Units that had been opened that day by then. */
   opened: number;
+  /** Units that were about to be opened then. */
   entering: number;
-  /** It closes all of the position: then the other level ends as well. */
+  /** Whether the level closes all of the position. The other level then ends as well. */
   isWhole: boolean;
   before: Partial<Record<SlTargetKind, SlTargetRecord>>;
 }
 
-/** One on the level of the underlying. */
+/** A stop loss or target of one position on the level of the underlying. */
 export interface SpotLevel {
   at: 'spot';
   entry: SpotWiseSlTargetEntry;
@@ -35,25 +37,25 @@ export interface LimitLevel {
   kind: LimitKind;
   value: unknown;
   qty: string | null | undefined;
-  /** All positions are closed in full. */
+  /** Whether all positions are closed in full. */
   isFullExit: boolean;
 }
 
-/** A rule that steps. */
+/** A pair, churning, calendar or ratio rule that closes legs. */
 export interface RuleLevel {
   at: 'rule';
   id: string;
-  /** Until the exit is paid the rule does nothing else. */
+  /** Whether the step ends the trade. Until its exit is paid the rule does nothing else. */
   isEnd: boolean;
   isRemoved: boolean;
   /** The fields that the step has changed, as they were before. */
   before: object;
 }
 
-/** A level or a rule whose exit is decided, as the next page finds it: `useWhatReloadCutOff` is asked for each kind. */
+/** A level or a rule whose exit is decided, as the next page finds it. `useWhatReloadCutOff` has to know each kind. */
 export type DecidedLevel = PositionLevel | SpotLevel | LimitLevel | RuleLevel;
 
-/** `exitByLevel` for what the next page is to go on with, should this one end before the exit is paid. */
+/** `exitByLevel` for a level with which the next page can go on if this one ends before the exit is paid. */
 export const exitByStoredLevel = <Result>(
   cache: QueryClient,
   terms: { name: string; level: DecidedLevel; rule?: string },

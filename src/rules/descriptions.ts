@@ -20,7 +20,7 @@ export const storedDescriptions = (): RuleDescription[] => {
 export const readDescriptions = (cache: QueryClient): RuleDescription[] =>
   cache.getQueryData(ruleDescriptionsKey) ?? storedDescriptions();
 
-/** Removes the lines for which `isMeant` is true and appends others, in the cache alone: the way of the price rules. */
+/** Removes the lines that are meant and appends others, in the cache alone: price rules are not stored. */
 export const replaceLines = (
   cache: QueryClient,
   isMeant: (line: RuleDescription) => boolean,
@@ -30,13 +30,13 @@ export const replaceLines = (
   cache.setQueryData(ruleDescriptionsKey, [...others, ...lines]);
 };
 
-/** The same for rules that outlive the page. */
+/** Does the same for rules that outlive the page, and stores the lines. */
 export const replaceStoredLines: typeof replaceLines = (cache, isMeant, lines) => {
   replaceLines(cache, isMeant, lines);
   keepStored(storedRuleDescriptions, readDescriptions(cache));
 };
 
-/** Puts a line in the place of the first that is meant, or at the end; in the cache alone. */
+/** Replaces the first line that is meant, or appends the new one if there is none; in the cache alone. */
 export const putLine = (
   cache: QueryClient,
   isMeant: (line: RuleDescription) => boolean,

@@ -7,7 +7,7 @@ import { isExitTriggredKey } from './keys';
 /** Whether an exit of all positions runs or cools down: no other action on them may start meanwhile. */
 export const useIsExitTriggred = () => useCacheEntry(isExitTriggredKey);
 
-/** Raises that flag for the user's cooldown after an exit of all positions. Each caller has a timer of its own. */
+/** Raises the flag of an exit of all positions for the user's cooldown. Each caller has a timer of its own. */
 export const useExitFlag = () => {
   const cache = useQueryClient();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -41,7 +41,7 @@ export const straddleRulesKey = (indexId: InstrumentId) => ruleKey<StraddleRule[
 
 export const strangleRulesKey = (indexId: InstrumentId) => ruleKey<StrangleRule[]>()('Strangle', indexId);
 
-/** Null when there is none. */
+/** Null when there is no rule. */
 export const rollingRulesKey = (indexId: InstrumentId) => ruleKey<RollingRule[] | null>()('Rolling', indexId);
 
 export const priceCheckRuleKey = (instrumentId: InstrumentId) =>
@@ -50,13 +50,13 @@ export const priceCheckRuleKey = (instrumentId: InstrumentId) =>
 export const priceActionRuleKey = (instrumentId: InstrumentId) =>
   ruleKey<PriceActionRule>()('PriceAction', instrumentId);
 
-/** There is one for all shorts. */
+/** The range check that has been saved: there is one for all shorts. */
 export const rangeCheckKey = ruleKey<RangeCheckRange>()('RangeCheck');
 
 export const rangeCheckRuleKey = (instrumentId: InstrumentId) =>
   ruleKey<RangeCheckRule>()('RangeCheck', instrumentId);
 
-/** The beginning of all entries of one kind of rule. */
+/** How the keys of all entries of one kind of rule begin. */
 export const rulesOfKindKey = (kind: RuleKind) => ['Rules', kind] as const;
 
 export const priceDiffRulesKey = ruleKey<PriceDiffRule[]>()('PriceDiff');
@@ -85,7 +85,7 @@ export const isUpdatedRollingKey = cacheKey<boolean>()('Rules', 'isUpdatedRollin
 /** True for 100 ms while all rules are reset. */
 export const isResetRulesKey = cacheKey<boolean>()('isResetRules');
 
-/** The beginnings of all stop losses and targets of positions. */
+/** How the keys of all stop losses and targets of positions begin. */
 export const slTargetFamilies = [['sl'], ['target']] as const;
 
 export const positionValueKey = cacheKey<PositionValueSummary>()('positionValue');

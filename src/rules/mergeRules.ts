@@ -2,7 +2,7 @@ import type { StraddleRule, StrangleRule } from './records';
 
 type Values<Rule, Strikes extends keyof Rule> = Omit<Rule, Strikes>;
 
-/** The list with the values laid over the rules that are meant, or with a new rule when there is none. */
+/** Gives the rules at these strikes the new values, or appends a new rule when there is none. */
 const merge = <Rule extends object>(
   rules: readonly Rule[],
   strikes: Partial<Rule>,

@@ -24,7 +24,7 @@ export interface QuantitySizes {
   toWholeLots: (quantity: number, lotSize: number) => number;
 }
 
-/** The quantity, in whole lots, that a code trades of a position. Only an addition may be larger than that. */
+/** The quantity, in whole lots, that a code trades of a position. Only an addition may be larger than the position. */
 export const quantityOf = (
   code: SlTargetQtyCode | null | undefined,
   positionSize: number,

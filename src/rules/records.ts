@@ -36,14 +36,14 @@ export type StrikeKey = string;
 export type StrikeOffsetLabel = string;
 
 /**
- * A fraction ("1", "0.75", "0.67", "0.5", "0.33", "0.25") to exit, the same and " A" to add, or "1 B",
- * "1 S", "1 L" to exit the bought, sold or losing positions.
+ * A fraction ("1", "0.75", "0.67", "0.5", "0.33", "0.25") to exit; the same followed by " A" to add; or "1 B", "1 S",
+ * "1 L" to exit the bought, sold or losing positions.
  */
 export type MtmQtyCode = string;
 
-/** Between what an account's MTM has stood on a day, in rupees. */
+/** The lowest and the highest MTM that an account has had on a day, in rupees. */
 export interface MtmRange {
-  /** As `utcDay` writes it. */
+  /** The day as `utcDay` writes it. */
   day: string;
   low: number;
   high: number;
@@ -61,13 +61,13 @@ export interface MtmSlTargetRecord {
   trailing?: boolean;
   slAnchorMtm?: number | null;
   highestMtmSeen?: number | null;
-  /** The trading day on which the two were set to the MTM of the moment. */
+  /** The trading day on which `slAnchorMtm` and `highestMtmSeen` were set to the MTM of the moment. */
   anchoredOn?: string;
   /** Milliseconds since 1970. */
   lastTrailedAt?: number;
 }
 
-/** Laid over a record, it ends the limit. The quantity code stays for the next one. */
+/** Ends a limit when it is spread over the limit's record. The quantity code stays for the next limit. */
 export const ENDED_MTM_LIMIT = {
   value: null,
   isManual: true,
@@ -81,7 +81,7 @@ export type AtmQtyCode = string;
 
 /** Stop-loss or target on the ATM straddle premium. */
 export interface AtmSlTargetRecord {
-  /** "NIFTY 11AUG2026": the contract whose premium it watches, and with which it ends. */
+  /** The contract whose premium the limit watches, such as "NIFTY 11AUG2026". The limit ends with it. */
   contract?: string;
   value?: string | null;
   isManual?: boolean;
@@ -95,20 +95,20 @@ export interface AtmSlTargetRecord {
 interface RollingBand {
   upperBound: number;
   lowerBound: number;
-  /** Compare the synthetic futures price, else the index spot. */
+  /** Whether the band is compared with the synthetic futures price; else with the index spot. */
   isSynth: boolean;
-  /** How far the band moves or how wide it becomes after a roll. */
+  /** How far the new band reaches from the broken bound after a roll. */
   nextInterval: number;
   /** Points by which the strikes move on a roll. */
   shiftingPoints: number;
 }
 
 interface RollingPair extends RollingBand {
-  /** "NIFTY 11AUG2026": the contract with which it ends. */
+  /** The contract with which the rule ends, such as "NIFTY 11AUG2026". */
   contract?: string;
-  /** The bound that was broken, centre of the band after a roll. */
+  /** The bound that was broken. After a roll it is the centre of the band. */
   currentAtm?: number;
-  /** Set by the engine when it has rolled the positions. */
+  /** Set by the engine as soon as it rolls the positions. */
   isApplied?: boolean;
   appliedAction?: 'UP' | 'DOWN';
 }
@@ -135,27 +135,27 @@ export interface RollingRule extends RollingBand {
   /** How the first band of an "S 1/2" rule is centred. */
   roundoff?: 'ATM Strike' | 'Current Price';
   selectedRollingOption: typeof ROLLING_OPTIONS.ALL | typeof ROLLING_OPTIONS.HALF_INTERVAL;
-  /** "S 1/2" only: band moves so far. */
+  /** "S 1/2" only: how often the band has moved so far. */
   triggerCount?: number;
-  /** What it has not rolled yet, for it would have closed a hedge of the trader's. */
+  /** The rolls that the rule has put off, since they would have closed a hedge of the trader's. */
   waiting?: WaitingRoll[];
 }
 
 interface WaitingRoll {
   tradingSymbol: TradingSymbol;
   quantity: number;
-  /** By how many rolls the position is behind: up, if above 0. */
+  /** How many rolls the position is behind: upward if above 0, else downward. */
   rolls: number;
 }
 
-/** One row of the rolling rules form; a saved one stands for a rule. */
+/** One row of the rolling rules form. A saved row stands for a rule. */
 export interface RollingRuleRow {
   /** "1", "2", ... */
   id: string;
   selectedRollingOption: (typeof ROLLING_OPTIONS)[keyof typeof ROLLING_OPTIONS];
-  /** The underlying; the name is spelled so. */
+  /** The underlying. The field is stored under this misspelled name. */
   istrumentName: string;
-  /** Empty while none is chosen, as are the strikes of the strangle. */
+  /** Empty while no strike is chosen, as are the strikes of the strangle. */
   rollingStraddleStrike: StrikeKey;
   ceRollingStrangleStrike: StrikeKey;
   peRollingStrangleStrike: StrikeKey;
@@ -181,7 +181,7 @@ interface PriceRuleProgress {
   netQuantity?: number;
   /** Strike to sell again after the exit. */
   targetStrike?: number;
-  /** How much of the option has been bought today once the exit has filled. */
+  /** How many units of the option have been bought today once the exit has filled. */
   boughtOnceExited?: number;
 }
 
@@ -221,18 +221,18 @@ export interface PriceDiffRule {
   appliedTime?: number;
 }
 
-/** How near a range check lets every short come to the ATM strike, or how far from it, and where it rolls it then. */
+/** A short whose strike comes as near to the ATM strike as `from`, or as far away, is rolled to the distance `to`. */
 export interface RangeCheckRange {
   from: StrikeOffsetLabel;
   to: StrikeOffsetLabel;
 }
 
-/** Of one short. The engine may create one that holds `isApplied` alone. */
+/** The range check of one short. The engine may create one that holds `isApplied` alone. */
 export interface RangeCheckRule extends Partial<RangeCheckRange> {
   isApplied?: boolean;
 }
 
-/** How a rule names its strikes: by their distance from the ATM strike, by their premium, or themselves. */
+/** How a rule names its strikes: by distance from the ATM strike, by premium, or by the strikes themselves. */
 export const STRIKE_TYPES = { OFFSET: '1', PREMIUM: '2', STRIKE: '3' } as const;
 
 export type EntryStrikeType = (typeof STRIKE_TYPES)[keyof typeof STRIKE_TYPES];
@@ -241,19 +241,19 @@ export type StrikeChoice = Pick<AtmEntryRule, 'strikeType' | 'ceStrike' | 'peStr
 
 export interface AtmEntryRule {
   id: string;
-  /** "NIFTY 11AUG2026": the contract that it trades, and with which it ends. */
+  /** The contract that the rule trades, such as "NIFTY 11AUG2026". The rule ends with it. */
   contract?: string;
   /** The watched price: ATM straddle value, index spot or synthetic futures price. */
   entryType: 'ATM' | 'SPOT' | 'SYNT_FUT';
   strikeType: EntryStrikeType;
-  /** "None", "0" and "" leave the side out. */
+  /** With "None", "0" or "" the rule has no leg on this side. */
   ceStrike: string;
   peStrike: string;
   straddleStrike: StrikeOffsetLabel;
   orderSide: Side;
   quantity: number;
   hedgeFlag: boolean;
-  /** Trigger level; empty: not armed. */
+  /** The price at which the rule fires; empty while the rule is not armed. */
   atmEntryPrice: string;
   /** The watched price when the rule was saved. */
   atmAmount: number;
@@ -262,7 +262,7 @@ export interface AtmEntryRule {
 
 export interface MultilegRule {
   id: string;
-  /** "NIFTY 11AUG2026": the contract that it trades, and with which it ends. */
+  /** The contract that the rule trades, such as "NIFTY 11AUG2026". The rule ends with it. */
   contract?: string;
   straddleStrike: StrikeOffsetLabel;
   /** Strikes on each side, 1 to 9. */
@@ -280,16 +280,16 @@ export interface TimeBasedEntryRule {
   id: string;
   strikeType: EntryStrikeType;
   orderSide: Side;
-  /** "None", "0" and "" leave the side out. */
+  /** With "None", "0" or "" the rule has no leg on this side. */
   ceStrike: string;
   peStrike: string;
   qty: TypedNumber;
   /** "09:20:00 AM" */
   time: string;
-  /** It is meant for that day. */
+  /** When the rule was saved, in milliseconds since 1970. The rule is meant for that day alone. */
   addedAt?: number;
   isApplied?: boolean;
-  /** From the moment it is applied. */
+  /** Set when the rule is applied. */
   mark?: RuleMark;
 }
 
@@ -308,7 +308,7 @@ export interface PairRule {
   id: string;
   /** At most 6 characters. */
   ruleName?: string;
-  /** "NIFTY 11AUG2026": those whose straddles it compares. It ends with the first of them. */
+  /** The contracts whose straddles the rule compares, such as "NIFTY 11AUG2026". It ends with the first of them. */
   contracts?: string[];
   predictedSymbol: 'NIFTY' | 'SENSEX';
   predictedAtm: TypedNumber;
@@ -344,7 +344,7 @@ export interface PremiumRuleLeg {
   qty?: number;
   /** Ratio rules. */
   ratio?: string;
-  /** Which of the rule's two numbers that is, for a clone. */
+  /** Which of the rule's two ratios this leg has. Needed to clone the rule. */
   ratioOf?: 'ratioA' | 'ratioB';
 }
 
@@ -360,7 +360,7 @@ export interface CalendarRule {
   target: number | null;
   bookProfit: boolean;
   isEntryDone?: boolean;
-  /** Level of the last averaging step; the stored names are spelled so. */
+  /** Level of the last averaging step. This field and the next are stored under misspelled names. */
   lastAvaragePoint?: number | null;
   avarageCount?: number;
   mark: RuleMark;
@@ -397,7 +397,7 @@ export const DELTA_CHECKS = { DELTA: '1', SPOT: '2', SYNTHETIC: '3' } as const;
 
 export const SHIFT_MODES = { RISKING_ON: '1', RISKING_OFF: '2' } as const;
 
-/** As many strikes as it takes; else their number. */
+/** The choice to shift by as many strikes as it takes. The other choices are numbers of strikes. */
 export const AUTO_SHIFT = '4';
 
 /**
@@ -428,7 +428,7 @@ export interface AutoDeltaRule {
   upperBound: number | '';
   lowerBound: number | '';
   currentCount?: number;
-  /** The last execution ended far from its target. */
+  /** Whether the last execution ended far from its target. */
   isNeedRecheck?: boolean;
 }
 
@@ -444,7 +444,7 @@ export interface MtmMultiplierRule {
   reachPercentage: TypedNumber;
   targetMtm?: TypedNumber;
   reachValue: TypedNumber;
-  /** Side of the level that fires. */
+  /** On which side of the level the rule fires. */
   direction?: 'ABOVE' | 'BELOW';
   initialMtm?: number;
   initialMtmPercentage?: number;
@@ -457,7 +457,7 @@ export interface MtmMultiplierRule {
   customSensex: boolean;
   sensexMultiplier: TypedNumber | null;
   isApplied?: boolean;
-  /** Saved: the form shows it read-only. */
+  /** Whether the rule is saved. The form then shows it read-only. */
   isDisabled?: boolean;
 }
 
@@ -472,7 +472,7 @@ export interface SafeExitWishes {
 /** A straddle or strangle rule that has ended without the trader's doing. */
 export interface EndedRule {
   accountId: number;
-  /** Its label. */
+  /** The account's label. */
   account: string;
   indexId: InstrumentId;
   outcome: string;

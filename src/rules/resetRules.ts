@@ -55,7 +55,7 @@ const deleting =
   () =>
     removeLocalStorageData(entry);
 
-/** These have one entry per instrument; their names all begin alike. */
+/** Deletes rules that have one stored entry per instrument. The names of these entries all begin alike. */
 const deletingAll = (entryOf: (id: string) => StoredKey<unknown>): Deletion => {
   const beginning = entryOf('').name;
   return () => removeLocalStorageKeysContaining(beginning);
@@ -77,7 +77,7 @@ const deletions: Record<RuleKind, Deletion> = {
   Rolling: deletingAll(storedRollingRules),
   Straddle: deletingAll(storedStraddleRules),
   Strangle: deletingAll(storedStrangleRules),
-  // It outlives a change of the primary account. Who ends it does so by `writeAutoDeltaRule`.
+  // The auto delta rule outlives a change of the primary account. Whoever ends the rule uses `writeAutoDeltaRule`.
   AutoDelta: () => {},
   PriceCheck: isNotStored,
   PriceAction: isNotStored,
@@ -96,17 +96,17 @@ const removeQueryData = (withSlTarget: boolean): void => {
   removeLocalStorageData(storedRuleDescriptions);
 };
 
-/** For a page that starts anew after this, on another account with other positions and instrument ids. */
+/** Clears the rules before the page starts anew on another account, with other positions and instrument ids. */
 export const clearPrimaryAccountRules = (cache: QueryClient): void => {
   cache.setQueryData(mtmMultiplierRulesKey, []);
-  // The trader has been told: the next page names none of them again.
+  // The trader has been told what ends, so the next page must not name these rules again.
   cache.setQueryData(ruleDescriptionsKey, []);
   removeQueryData(true);
   // The rules run until the next page has come, and one that acts meanwhile stores itself again.
   addEventListener('pagehide', () => removeQueryData(true), { once: true });
 };
 
-/** Between paper and live trading: what was tried on paper must not close or enlarge the live positions. */
+/** Ends the rules with their trading mode: what was tried on paper must not close or enlarge the live positions. */
 export const clearRulesOfTradingMode = (cache: QueryClient): void => {
   clearPrimaryAccountRules(cache);
   removeAtmLevels(cache);
@@ -117,7 +117,7 @@ export const clearRulesOfTradingMode = (cache: QueryClient): void => {
   removeLocalStorageData(storedRulesMode);
 };
 
-/** All that is stored of levels and rules. */
+/** Removes all levels and rules from storage. */
 export const removeStoredRules = (): void => {
   removeQueryData(true);
   for (const kind of MTM_LIMITS) {
@@ -129,8 +129,8 @@ export const removeStoredRules = (): void => {
 };
 
 /**
- * Removes all entries that begin so. Whoever shows one is told first: a reader that is on the screen would go on
- * showing what it read last.
+ * Removes all entries whose keys begin so. Their readers are told first: a component on the screen would go on showing
+ * what it has read last.
  */
 const removeFamily = (cache: QueryClient, queryKey: readonly [string]): void => {
   const queries = cache.getQueryCache();
@@ -178,7 +178,7 @@ const endBookLevels = (cache: QueryClient): void => {
 
 type UpdateSettings = (changes: UserSettings) => Promise<UserSettings>;
 
-/** The next start of the program would bring them back. */
+/** Clears the MTM limits in the settings as well: the next start of the program would bring them back. */
 const clearSavedMtmLimits = async (cache: QueryClient, updateSettings: UpdateSettings): Promise<void> => {
   const settings = cache.getQueryData(userSettingsKey);
   const stopLoss = setting(settings, 'predefined_mtm_sl');
@@ -197,7 +197,7 @@ const clearSavedMtmLimits = async (cache: QueryClient, updateSettings: UpdateSet
   });
 };
 
-/** Beside an exit of everything a level may close what the exit leaves, and open nothing. */
+/** Lets the levels close what an exit of everything leaves, but open nothing beside it. */
 const letLevelsOnlyClose = (cache: QueryClient): void => {
   for (const { instrumentId: id } of primaryStory(cache))
     for (const kind of LEVEL_KINDS) {
@@ -241,22 +241,22 @@ interface SettingsSaving {
   isPending: boolean;
 }
 
-/** The positions stay, and so do their stop losses and targets. */
+/** Ends all rules and the limits on the whole book. The positions stay, and so do their stop losses and targets. */
 export const deleteAllRules = (cache: QueryClient, { isPending, mutateAsync }: SettingsSaving) =>
   handleResetActiveRules(cache, isPending, mutateAsync, false);
 
-/** At once, whatever becomes of the exit: a pair rule would open positions anew. */
+/** Ends the rules at once, whatever becomes of the exit of everything: a pair rule would open positions anew. */
 export const endRulesBesideExit = (cache: QueryClient): void => {
   endActingRules(cache);
   letLevelsOnlyClose(cache);
 };
 
-/** Where the primary takes no orders its positions stay, and do not tell. */
+/** Whether the primary holds positions anew. Where it takes no orders, its positions have stayed and do not count. */
 export const hasOpenedAnew = (cache: QueryClient): boolean =>
   !setting(cache.getQueryData(userSettingsKey), 'disable_primary') &&
   primaryStory(cache).some(({ netQuantity }) => netQuantity !== 0);
 
-/** Once everything is closed, the stop losses and the limits have nothing left to watch. */
+/** Ends the stop losses and the limits once everything is closed, since nothing is left for them to watch. */
 export const endLevelsOfClosedBook = async (
   cache: QueryClient,
   { isPending, mutateAsync }: SettingsSaving,

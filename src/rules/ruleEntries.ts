@@ -42,7 +42,7 @@ import {
   storedTimeBasedEntryRules,
 } from './storedKeys';
 
-/** Each follows the records of one kind of rule; the first to ask puts what storage holds into the cache. */
+/** Each hook follows the records of one kind of rule; the first to ask puts what storage holds into the cache. */
 
 export const useAtmRules = () =>
   useCacheEntry(atmEntryRulesKey, () => getStoredValue(storedAtmEntryRules) ?? []);

@@ -32,7 +32,7 @@ export interface RuleList<Rule> {
   read: (cache: QueryClient) => readonly Rule[];
   add: (cache: QueryClient, rule: Rule) => void;
   change: Change<Rule>;
-  /** Leaves storage as it is. */
+  /** Changes the cache alone, not storage. */
   changeInCache: Change<Rule>;
 }
 

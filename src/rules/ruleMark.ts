@@ -4,7 +4,7 @@ export type StepName = 'entry' | 'averaging' | 'booking' | 'stop loss' | 'target
 
 interface SentStep {
   takeBack: () => void;
-  /** Its orders may still all be refused. */
+  /** The orders of the step may still all be refused. */
   isWaiting: boolean;
   isRefused: boolean;
   /** The rule has been exited since, and what had not left was called off. */
@@ -12,14 +12,14 @@ interface SentStep {
 }
 
 /**
- * Names one rule, whatever becomes of its record and of its place in the list, and knows which of its steps are under way.
- * It travels in the record; only the name is stored.
+ * Identifies a rule, whatever becomes of its record and of its place in the list, and knows which of its steps are
+ * under way. The mark travels in the record, but only its id is stored.
  */
 export class RuleMark {
   /** The steps of the last pass that sent any, in their order. */
   #sent: SentStep[] = [];
   #refused = new Set<StepName>();
-  /** Its accounts owe the exit of a stop loss or a target: until that is paid it does nothing else. */
+  /** Whether accounts owe the exit of a stop loss or target. Until that is paid the rule does nothing else. */
   isExiting = false;
 
   constructor(readonly id = generateId()) {}
@@ -29,20 +29,20 @@ export class RuleMark {
   }
 
   /**
-   * Whether a step is taken now. One that was refused is not tried again before the price has left its level once: a
-   * market that stands still would bring the same refused order without end.
+   * Whether a step is taken now. A step that was refused is not tried again before the price has left its level once:
+   * in a market that stands still the same order would be refused without end.
    */
   allows(step: StepName, isDue: boolean): boolean {
     if (!isDue) this.#refused.delete(step);
     return isDue && !this.isWaiting && !this.isExiting && !this.#refused.has(step);
   }
 
-  /** Whether an exit that ends the rule is due now. It waits for no other step. */
+  /** Whether an exit that ends the rule is due now. Such an exit waits for no other step. */
   allowsEnd(isDue: boolean): boolean {
     return isDue && !this.isExiting;
   }
 
-  /** The orders of a step go out. The next one waits for their answer, or until it is known that some are taken. */
+  /** Notes that a step's orders go out. The next step waits for their answer, or until some are known to be taken. */
   begin(step: StepName, takeBack: () => void) {
     if (!this.isWaiting) this.#sent = [];
     if (step === 'stop loss' || step === 'target')
@@ -68,7 +68,7 @@ export class RuleMark {
   }
 }
 
-/** A rule that is new to the page, also one that an earlier page has stored. */
+/** Gives a mark to a rule that is new to the page. A rule that an earlier page has stored keeps its id. */
 export const marked = <Rule extends object>(rule: Rule): Rule & { mark: RuleMark } => {
   const stored = 'mark' in rule ? rule.mark : undefined;
   return { ...rule, mark: new RuleMark(typeof stored === 'string' ? stored : undefined) };

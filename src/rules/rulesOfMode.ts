@@ -15,7 +15,7 @@ const putAside = (mode: TradingMode): void => {
   const before = storedEntries();
   removeStoredRules();
   const removed = before.filter(([entry]) => getStoredValue(entry) === null);
-  // Also where there are none: an account’s own limits wait as well, and every page has to say so.
+  // Written even where there are no rules: the accounts' own limits wait as well, and every page has to say so.
   setLocalStorageData(storedRulesAside(mode), removed);
 };
 
@@ -26,8 +26,9 @@ const takeBack = (mode: TradingMode): void => {
 };
 
 /**
- * For a page that begins to trade on paper or live. Another copy may have switched the account since the rules were
- * stored here, and what was tried on paper must not close live positions.
+ * Lets a page begin with the rules of its trading mode, and puts those of the other mode aside. Another copy of the
+ * program may have switched the account since the rules were stored here, and what was tried on paper must not close
+ * live positions.
  */
 export const beginWithRulesOfMode = (settings: UserSettings): void => {
   const mode = setting(settings, 'isPaperMode') ? 'paper' : 'live';

@@ -24,7 +24,7 @@ import type {
 /** Holds the `MtmSlTargetRecord` as JSON text. */
 export const storedMtmSlTarget = (kind: LimitKind) => encipheredEntry<string>(`MTM_${kind}`);
 
-/** Under an older name, as the file of the desktop program. */
+/** Stored under an older name, as is the file of the desktop program. */
 export const storedMtmRanges = plainEntry<MtmRanges>('profitLocks');
 
 export const storedAtmSlTarget = (kind: LimitKind) => encipheredEntry<AtmSlTargetRecord>(`ATM_${kind}`);
@@ -50,15 +50,15 @@ export const storedRuleDescriptions = plainEntry<RuleDescription[]>('rulesDescri
 
 export type TradingMode = 'paper' | 'live';
 
-/** How the page trades that has stored the rules. */
+/** Whether the page that has stored the rules trades on paper or live. */
 export const storedRulesMode = plainEntry<TradingMode>('rulesMode');
-/** What waits until the account trades so again. */
+/** The rules of a trading mode, which wait until the account trades in it again. */
 export const storedRulesAside = (mode: TradingMode) =>
   encipheredEntry<[StoredKey<unknown>, unknown][]>(`rulesAside_${mode}`);
 
 export const keptSafeExits =
   ledgerPart<(readonly [accountId: number, wishes: SafeExitWishes])[]>('safeExits');
-/** Those whose legs no rule watches. */
+/** The ended straddle and strangle rules whose legs no rule watches. */
 export const keptEndedRules = ledgerPart<EndedRule[]>('endedRules', { outlivesNight: true });
 /** What the switch to paper trading has ended, until the trader has read it. */
 export const keptEndedLive = ledgerPart<string>('endedLive', { outlivesNight: true });

@@ -16,7 +16,7 @@ export const strikeFromOffsetLabel = (
 export const isValidStrikeValue = (value: string | number | null | undefined): boolean =>
   Boolean(value) && value !== '0' && value !== 'None';
 
-/** Steps out of the money that a range check's text names. Here the word decides: "ITM 2" and "ITM+2" are -2. */
+/** Steps out of the money that a range check names. The word decides, not the sign: "ITM 2" and "ITM+2" are -2. */
 export const parseRangeCheckOffset = (text: string): number => {
   const [, word, number = ''] = text.toUpperCase().match(/(OTM|ITM)\s*([+-]?\s*\d+)/) ?? [];
   const steps = Math.abs(Number(number.replace(/\s/g, '')));

@@ -44,7 +44,7 @@ export const openRows = (cache: QueryClient, accountId: number): PositionsStoryR
     ({ netQuantity }) => netQuantity !== 0,
   );
 
-/** Those of one of the primary's options, on its own price or on that of the underlying. */
+/** How many stop losses or targets one of the primary's options has, on its own price and on that of the underlying. */
 export const levelsOf = (cache: QueryClient, kind: 'sl' | 'target', id: InstrumentId): number => {
   const onSpot = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget).filter(
     ({ type, instrumentId }) => type.toLowerCase() === kind && instrumentId === id,
@@ -64,7 +64,7 @@ const countMtmLimits = (cache: QueryClient): number =>
     return isValidValue(record?.value);
   }).length;
 
-/** The family trades no paper. */
+/** How many limits the family accounts have. The family does not trade on paper, so none counts there. */
 const countAccountLimits = (cache: QueryClient): number => {
   if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) return 0;
   const family = (cache.getQueryData(brokerAccountsKey)?.data ?? []).filter(
@@ -74,7 +74,7 @@ const countAccountLimits = (cache: QueryClient): number => {
   return limits.flatMap((each) => [each?.sl, each?.target]).filter(isValidValue).length;
 };
 
-/** The two bands of a half interval are one rule to the trader. */
+/** The two bands of an "S 1/2" rule are one rule to the trader. */
 const rollingRules = (cache: QueryClient) => {
   const lists = cache.getQueriesData<RollingRule[] | null>({ queryKey: rulesOfKindKey('Rolling') });
   const rules = lists
@@ -142,7 +142,7 @@ const names: Record<ArmedKind, [one: string, several: string]> = {
 
 const ALL_ARMED = Object.keys(counts) as ArmedKind[];
 
-/** What is armed of these kinds: "2 stop losses, 1 MTM limit and 3 rules"; empty when nothing is. */
+/** What is armed of these kinds, such as "2 stop losses, 1 MTM limit and 3 rules"; empty when nothing is. */
 export const nameArmed = (cache: QueryClient, kinds: readonly ArmedKind[] = ALL_ARMED): string => {
   const parts = kinds.flatMap((kind) => {
     const count = counts[kind](cache);
@@ -151,11 +151,11 @@ export const nameArmed = (cache: QueryClient, kinds: readonly ArmedKind[] = ALL_
   return new Intl.ListFormat('en-GB').format(parts);
 };
 
-/** Those of the accounts that hold a position. */
+/** The accounts that hold a position. */
 export const holdersAmong = (cache: QueryClient, accounts: readonly BrokerAccount[]): BrokerAccount[] =>
   accounts.filter(({ id }) => openRows(cache, id).length > 0);
 
-/** The primary may be the one of paper trading, which no list holds. */
+/** All accounts that may hold positions. The primary may be the account of paper trading, which is in no list. */
 export const tradingAccounts = (cache: QueryClient): BrokerAccount[] => {
   const primary = cache.getQueryData(primaryBrokerKey);
   return [...(cache.getQueryData(brokerAccountsKey)?.data ?? []), ...(primary ? [primary] : [])];

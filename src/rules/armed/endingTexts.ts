@@ -18,7 +18,7 @@ export const endingText = (cache: QueryClient, kinds?: readonly ArmedKind[]): st
 export const accountNames = (accounts: readonly BrokerAccount[]): string =>
   new Intl.ListFormat('en-GB').format(accounts.map(accountLabel));
 
-/** What he has to know before accounts are disabled or deleted; empty when none of them holds a position. */
+/** What the trader has to know before accounts are disabled or deleted; empty when none of them holds a position. */
 export const leftOpenText = (cache: QueryClient, accounts: readonly BrokerAccount[]): string => {
   const holders = accountNames(holdersAmong(cache, accounts));
   return holders
@@ -26,7 +26,7 @@ export const leftOpenText = (cache: QueryClient, accounts: readonly BrokerAccoun
     : '';
 };
 
-/** What he has to know before an account copies at other strikes; empty when it holds nothing. */
+/** What the trader has to know before an account copies at other strikes; empty when it holds nothing. */
 export const shiftText = (cache: QueryClient, account: BrokerAccount): string =>
   holdersAmong(cache, [account]).length > 0
     ? 'Positions are open here. At another shift the exits of the primary no longer find them, and a reconcile trades them over.'

@@ -12,7 +12,7 @@ import type { LimitKind } from '../records';
 import { openRows } from './countArmed';
 import { accountNames, leftOpenText } from './endingTexts';
 
-/** Nobody reads more of them. */
+/** Nobody reads more sentences than these. */
 const MOST_SENTENCES = 2;
 
 /** Whether an MTM limit of the primary would act on this account at once. */
@@ -24,7 +24,7 @@ const isPastLimit = (cache: QueryClient, account: BrokerAccount): boolean => {
   return isMarketOpen() && reachedLimit(mtm, inForce('SL'), inForce('Target')) !== undefined;
 };
 
-/** What happens to the positions of the others: the automatic reconcile trades them, or no exit reaches them any more. */
+/** What becomes of the other accounts' positions: the automatic reconcile trades them, or no exit reaches them. */
 const othersText = (cache: QueryClient, account: BrokerAccount): string => {
   const isAutomatic = setting(cache.getQueryData(userSettingsKey), 'autoReconcile');
   const traded = isAutomatic ? accountNames(outOfLineWith(cache, account)) : '';
@@ -37,7 +37,10 @@ const othersText = (cache: QueryClient, account: BrokerAccount): string => {
   return leftOpenText(cache, familyAccounts(cache, account.id).filter(isOutOfReach));
 };
 
-/** The present primary may have limits from its time in the family: they do not act now, and its menu does not show them. */
+/**
+ * Warns if the present primary has passed a limit from its time in the family. A primary's own limits do not act, and
+ * its menu does not show them, but they act once it is back in the family.
+ */
 const returnText = (cache: QueryClient): string => {
   const present = cache.getQueryData(primaryBrokerKey);
   const passed = present && isMarketOpen() && passedOwnLimit(cache, present);
@@ -46,7 +49,7 @@ const returnText = (cache: QueryClient): string => {
   return `${accountLabel(present)} has passed its own MTM ${limit}, which then exits it at once.`;
 };
 
-/** What a trader has to know before an account of the family leads, the worst first; empty when nothing acts otherwise for it. */
+/** What the trader has to know before a family account leads, the worst first; empty if nothing acts otherwise then. */
 export const newPrimaryText = (cache: QueryClient, account: BrokerAccount): string => {
   if (isTradingOnPaper(cache)) return '';
   const { sl, target } = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};

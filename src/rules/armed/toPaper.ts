@@ -6,7 +6,7 @@ import { keptEndedLive } from '../storedKeys';
 import { isAnythingOpen, nameArmed } from './countArmed';
 import { endingText, underWayText } from './endingTexts';
 
-/** The limits of the family accounts are no part of it: the account service keeps them. */
+/** What the switch to paper trading ends. The family accounts' own limits stay: the account service keeps them. */
 const ENDED = ['stopLosses', 'targets', 'mtmLimits', 'atmLimits', 'rules'] as const;
 
 /** What a trader has to know before he switches to paper trading; empty when nothing watches his positions. */
@@ -20,21 +20,21 @@ export const toPaperText = (cache: QueryClient): string => {
   return sentences.filter(Boolean).join(' ');
 };
 
-/** What the switch leaves open positions without: "1 stop loss and 1 MTM limit". */
+/** What open positions lose by the switch: "1 stop loss and 1 MTM limit". */
 export const endedByPaper = (cache: QueryClient): string =>
   isAnythingOpen(cache) ? nameArmed(cache, ENDED) : '';
 
-/** What has ended so, until the trader has closed the notice of it. */
+/** What the switch has ended, until the trader has closed the notice of it. */
 const endedLive = perPage(() => ({ names: '' }));
 
-/** Has the next live page of this user name it, whenever that comes. */
+/** Makes the next live page of this user name what has ended, whenever that page comes. */
 export const tellWhenLive = (cache: QueryClient, names: string): void => {
   const ended = endedLive(cache);
   ended.names = [ended.names, names].filter(Boolean).join(', ');
   noteChange(cache);
 };
 
-/** To be called when a page begins to trade. */
+/** Names what the switch to paper trading has ended. Has to be called when a page begins to trade. */
 export const tellWhatPaperEnded = (cache: QueryClient): void => {
   if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) return;
   const ended = endedLive(cache);

@@ -4,13 +4,13 @@ import { CommonDialog } from '../../ui/page';
 import { endingText } from './endingTexts';
 
 interface Deed extends Pick<ComponentProps<typeof CommonDialog>, 'title' | 'confirmLabel'> {
-  /** What he has to know, where that is not just all that ends. Nothing is asked where it is empty. */
+  /** What the trader has to know. Without it the question names all that ends; if it is empty, nothing is asked. */
   text?: string;
 }
 
 /**
- * Asks before something ends stop losses or rules that the trader did not ask to end. The question is the page's own:
- * one of the browser would halt the page, and with it the stop losses.
+ * Asks before something ends stop losses or rules that the trader did not ask to end. The page draws the question
+ * itself: a dialog of the browser would halt the page, and with it the stop losses.
  */
 export const useEndingQuestion = () => {
   const cache = useQueryClient();
@@ -18,7 +18,7 @@ export const useEndingQuestion = () => {
     null,
   );
 
-  /** Answers at once where nothing would end. */
+  /** Asks the trader, and answers whether he agrees; at once where nothing would end. */
   const mayEnd = async (deed: Deed): Promise<boolean> => {
     const text = deed.text ?? endingText(cache);
     if (!text) return true;

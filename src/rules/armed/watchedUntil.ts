@@ -19,7 +19,7 @@ import { levelsOf, nameArmed, openRows, tradingAccounts } from './countArmed';
 /** Whether the dashboard has exits that wait for a time of the day. */
 export const scheduledExits = perPage(() => ({ areAny: false }));
 
-/** They may act on any position. The account service keeps the limits of the MTM and of the accounts. */
+/** What ends with the program and may act on any position. The account service keeps the MTM and account limits. */
 const ENDS_WITH_PROGRAM = ['atmLimits', 'rules'] as const;
 
 const isAnyPositionWatched = (cache: QueryClient): boolean =>
@@ -29,12 +29,12 @@ const isStopAtBroker = (cache: QueryClient, primary: BrokerAccount, row: Positio
   areStopsAtBroker(cache.getQueryData(userSettingsKey), primary) &&
   ordersOf(cache, primary).some((order) => order.instrumentId === row.instrumentId && isOpenStopOrder(order));
 
-/** The exchange closes on the last day at 15:30. */
+/** On the last day of an option the exchange closes at 15:30. */
 const endOf = ({ expiry }: PositionsStoryRow): number => parseExpiryDate(expiry)?.setHours(15, 30) ?? 0;
 
 /**
- * Until when positions may be open that the end of the program would leave without a stop loss, a target, a rule or an exit;
- * 0 where there are none.
+ * Until when positions may be open that would be left without a stop loss, a target, a rule or an exit if the program
+ * ended now; 0 where there are none.
  */
 export const watchedUntil = (cache: QueryClient, primary: BrokerAccount): number => {
   if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) return 0;
@@ -50,13 +50,13 @@ export const watchedUntil = (cache: QueryClient, primary: BrokerAccount): number
 
 const NOTE_EVERY_MS = 1000;
 
-/** Has the next start of the program ask the trader to check such positions, however this run ends. */
+/** Makes the next start of the program ask the trader to check such positions, however this run ends. */
 export const useNoteForNextStart = (): void => {
   const cache = useQueryClient();
   useEffect(() => {
     const note = () => {
       const primary = cache.getQueryData(primaryBrokerKey);
-      // While a page loads, what was noted before it holds.
+      // While a page loads, the last note of the page before stays valid.
       if (primary && cache.getQueryData(positionsStoryKey(primary.id)))
         ipcBridge()?.send('watched-until', watchedUntil(cache, primary));
     };

@@ -18,14 +18,14 @@ const levelsOf = ({ sl, target }: AccountSlTarget): MtmLevels => ({
   Target: Number(target) || undefined,
 });
 
-/** A limit of 0 is off, and an MTM of 0 unknown. */
+/** Which limit the MTM has passed. A limit of 0 is off, and an MTM of 0 is unknown. */
 export const limitHit = (mtm: number, { sl, target }: AccountSlTarget): LimitKind | undefined => {
   if (!mtm) return undefined;
   if (Number(sl) && mtm < Number(sl)) return 'SL';
   return Number(target) && mtm > Number(target) ? 'Target' : undefined;
 };
 
-/** The limit of its own that an account's MTM has passed today. */
+/** Which of its own limits an account's MTM has passed today. */
 export const passedOwnLimit = (cache: QueryClient, account: BrokerAccount): LimitKind | undefined => {
   const limits = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};
   const waiting = waitingLimits(cache, account, levelsOf(limits));
@@ -63,7 +63,7 @@ export const checkAccountLimits = (cache: QueryClient, executeSafeExit: StartExi
   }
 };
 
-/** Exits a family account whose own MTM has passed its stop loss or target, and feeds the windows that show them. */
+/** Exits a family account whose MTM has passed its own stop loss or target, and feeds the positions and MTM windows. */
 export const useBrokerMtmSlTargetExit = (): void => {
   const cache = useQueryClient();
   const { executeSafeExit } = useSafeExit();

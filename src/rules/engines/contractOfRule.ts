@@ -5,17 +5,17 @@ import type { RuleList } from '../ruleLists';
 import type { RuleMark } from '../ruleMark';
 import { selectionOf } from './heldPositions';
 
-/** "NIFTY 11AUG2026". Nothing while no contract is selected. */
+/** The selected contract, such as "NIFTY 11AUG2026"; nothing while none is selected. */
 export const selectedContractName = (cache: QueryClient): string | undefined => {
   const { underlying, expiry } = selectionOf(cache);
   return underlying && expiry ? `${underlying} ${expiry}` : undefined;
 };
 
-/** What belongs to a contract; one that was stored without any belongs to that which is selected. */
+/** Whether a rule or a level belongs to the selected contract. One that was stored without a contract does. */
 export const isOfSelected = (cache: QueryClient, { contract }: { contract?: string }): boolean =>
   contract === undefined || contract === selectedContractName(cache);
 
-/** `expired` is the contract, or an option of it; `left` are the options that it has watched and that are still open. */
+/** `expired` is the contract, or an option of it; `left` are the options that the rule has watched, still open. */
 export const tellExpired = (
   title: string,
   expired: TradingSymbol,
@@ -25,18 +25,18 @@ export const tellExpired = (
   tellUntilClosed(`${title} has ended with its contract, ${contractOf(expired)}.${unwatched}`, 'warning');
 };
 
-/** Rules of one kind, and what has to be known of them to end them with their contracts. */
+/** The rules of one kind, and what is needed to end them with their contracts. */
 export interface ExpiringRules<Rule> {
   list: RuleList<Rule>;
   /** How notices name a rule. */
   titleOf: (rule: Rule) => string;
-  /** Contracts, or options of them: without one of these the others are another trade. */
+  /** The rule's contracts, or options of them. It ends with the first that expires: the rest is another trade. */
   contractsOf: (rule: Rule) => readonly (string | undefined)[];
-  /** The options that it has opened. */
+  /** The options that the rule has opened. */
   legsOf?: (rule: Rule) => readonly TradingSymbol[];
 }
 
-/** Ends the rules of which the first contract is over, each by name. One that still owes its exit stands until that is paid. */
+/** Ends and names the rules of which a contract has expired. One that owes its exit stands until that is paid. */
 export const endExpired = <Rule extends { id?: string; mark?: RuleMark }>(
   cache: QueryClient,
   { list, titleOf, contractsOf, legsOf }: ExpiringRules<Rule>,
@@ -55,7 +55,7 @@ export const endExpired = <Rule extends { id?: string; mark?: RuleMark }>(
   );
 };
 
-/** The entries that trade the selected contract. Those whose contract is over end. */
+/** The entries that trade the selected contract. Entries whose contract has expired end here. */
 export const entriesInForce = <Rule extends { id: string; contract?: string }>(
   cache: QueryClient,
   entries: Pick<ExpiringRules<Rule>, 'list' | 'titleOf'>,

@@ -12,9 +12,9 @@ import { opposite } from './orderLegs';
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;
 type Obstacle = 'a hedge' | 'the strike limit';
 
-/** A rule that is due asks with each price. Once it asks no more, the price has turned or the rule has gone. */
+/** A rule that is due asks with each price. If it has not for so long, the price has turned or the rule has gone. */
 const ASKED_WITHIN_MS = 10_000;
-/** Nobody needs to hear of less: another rule moves the hedge, and the ATM strike, by which the strike limit goes, follows the price. */
+/** A shorter wait needs no notice: another rule may move the hedge, and the strike limit moves with the ATM strike. */
 const UNTOLD_MS = 3000;
 
 interface Line extends Pick<ReturnType<typeof createStandingNotice>, 'show'> {
@@ -22,7 +22,7 @@ interface Line extends Pick<ReturnType<typeof createStandingNotice>, 'show'> {
   endSoon(): void;
 }
 
-/** What waits, and for what, by the name that a rule gives itself. */
+/** The notice of each rule that waits, by the name of the rule and by what it waits for. */
 const linesOn = perPage(() => new Map<string, Line>());
 const keyOf = (rule: string, obstacle: Obstacle): string => `${rule}: ${obstacle}`;
 
@@ -44,7 +44,7 @@ const beginLine = (lines: Map<string, Line>, key: string): Line => {
   return line;
 };
 
-/** Says why a rule waits, for as long as it does. To be called whenever it is due, also with nothing in its way. */
+/** Says why a rule waits, while it does. Has to be called whenever the rule is due, also with nothing in its way. */
 const nameObstacle = ({ cache, primary }: RulePage, rule: string, obstacle: Obstacle, why?: string): void => {
   const lines = linesOn(cache);
   const key = keyOf(rule, obstacle);
@@ -57,7 +57,7 @@ const nameObstacle = ({ cache, primary }: RulePage, rule: string, obstacle: Obst
   line.endSoon();
 };
 
-/** The rules have ended, and none waits any more. */
+/** Takes down all these notices, once the rules have ended. */
 export const endWaiting = (cache: QueryClient): void => {
   for (const line of [...linesOn(cache).values()]) line.end();
 };
@@ -71,7 +71,7 @@ export const nameHedges = (page: RulePage, rule: string, hedges: readonly Positi
   nameObstacle(page, rule, 'a hedge', text);
 };
 
-/** Whether one has just been ordered where a roll opens a position. In a moment the positions show it. */
+/** Whether a hedge has just been ordered where a roll opens a position. The positions show it a moment later. */
 export const isHedgeComing = ({ cache, primary }: RulePage, orders: readonly OrderLeg[]): boolean =>
   orders.some(
     ({ isExit, tradingSymbol, action }) =>
@@ -88,8 +88,9 @@ export const isOverStrikeLimit = (page: RulePage, rule: string, orders: readonly
 };
 
 /**
- * Asked before a rule acts, with all its orders: none is sent while a hedge is in the way of its roll, or where the strike
- * limit refuses one of them. The rule stays armed, and a notice says why.
+ * Says what keeps a rule from acting, if anything does. A rule asks before it acts, with all its orders: it sends none
+ * while a hedge is in the way of its roll, or where the strike limit refuses one of them. The rule stays armed, and a
+ * notice says why.
  */
 export const heldBackBy = (
   page: RulePage,
@@ -97,7 +98,7 @@ export const heldBackBy = (
   orders: readonly OrderLeg[],
 ): Obstacle | undefined => {
   const { cache, primary } = page;
-  // What closes nothing adds to the position, also where it is netted with a hedge.
+  // Orders that close nothing add to the position. They go out even where a hedge is netted with them.
   const isRoll = orders.some(({ isExit }) => isExit);
   const rows = (isRoll && storyOf(cache, primary.id)) || [];
   const hedges = hedgesInTheWay(orders, rows, waitsFor(cache, rule, 'a hedge'));

@@ -17,11 +17,11 @@ import type { StrikeKey } from '../records';
 
 /** What the rules that manage open positions read of them, and the orders that they make of them. */
 
-/** Nothing while the positions are not loaded. */
+/** The positions story of an account; nothing while it is not loaded. */
 export const storyOf = (cache: QueryClient, accountId: number): PositionsStoryRow[] | undefined =>
   cache.getQueryData(positionsStoryKey(accountId))?.data;
 
-/** What the header bar has chosen. The expiry is the word of a trading symbol; empty or 0 is not known yet. */
+/** What is chosen in the header bar, the expiry as trading symbols write it. Empty or 0 means not known yet. */
 export interface Selection {
   underlying: string;
   expiry: string;
@@ -57,7 +57,7 @@ export const readStrikeKey = (key: StrikeKey): { strike: string; underlying: str
 
 export const intervalOf = (underlying: string): number => InstrumentIntervals[underlying] || 50;
 
-/** Nothing while it is unknown. One that is larger than the position is not that of its contract. */
+/** A position's lot size; nothing while unknown. One larger than the position must be that of another contract. */
 export const lotSizeOf = (
   cache: QueryClient,
   { instrument, expiry, netQuantity }: PositionsStoryRow,

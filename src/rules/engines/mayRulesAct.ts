@@ -5,8 +5,8 @@ import { now, tradingHours } from '../../model';
 const FIRST_PRICES_MS = 3000;
 
 /**
- * The indices move before the opening and after the close, too, and every order is refused then: a rule that acted would be over.
- * It waits for the next prices of a session.
+ * Whether rules may act. The indices also move before the opening and after the close, when every order is refused. A
+ * rule that acted then would be spent, so it waits for the next prices of a session.
  */
 export const mayRulesAct = (): boolean =>
   isMarketOpen() && tradingHours(now() - FIRST_PRICES_MS) !== 'before';

@@ -54,7 +54,7 @@ const summaryOf = ({ multiplier, nifty_multiplier: nifty, sensex_multiplier: sen
     .flat()
     .join(', ');
 
-/** The session of an account that was off may have ended. Answers whether it can log in without the user. */
+/** Logs in an account that was off, as its session may have ended. Answers whether that works without the user. */
 const logInEnabled = ({ cache, logInAccount }: RulePage, { id }: BrokerAccount): boolean => {
   const [account] = accountsToLogIn(accountsOf(cache).filter((each) => each.id === id));
   if (!account) return false;
@@ -147,7 +147,7 @@ export const runMtmMultiplierRules = async (page: RulePage): Promise<void> => {
   }
 };
 
-/** What the rules were made for. */
+/** The accounts and the trading mode for which the rules were made. */
 interface Trading {
   primaryId: number;
   isPaper: boolean;
@@ -155,7 +155,7 @@ interface Trading {
   accountCount: number | undefined;
 }
 
-/** Kept by page: accounts are changed on another screen, while the runner is not mounted. */
+/** Kept by page, not in the hook: accounts are changed on another screen, while the runner is not mounted. */
 const tradingOn = perPage((): { last?: Trading } => ({}));
 
 const clearOutdatedRules = (cache: QueryClient, before: Trading, after: Trading): void => {

@@ -4,7 +4,7 @@ import { readQuote } from '../../marketdata';
 import type { BrokersAlias, InstrumentId, TradingSymbol } from '../../model';
 import { getInstrumentData, instrumentsOf } from '../../model/page';
 
-/** Ids and last prices of options by their symbols, without a wait between two of them. */
+/** Loads the instrument list once, and then gives ids and last prices of options by their symbols without a wait. */
 export const optionPrices = async (cache: QueryClient, brokerKind: BrokersAlias) => {
   const list = instrumentsOf(await getInstrumentData(), brokerKind);
   const idOf = (symbol: TradingSymbol): InstrumentId | undefined => {

@@ -18,7 +18,7 @@ const PASS_DELAY_MS = 500;
 
 interface CountdownEvents {
   show(secondsLeft: number): void;
-  /** Shortly before the end, and at the end; only where rules may act. */
+  /** `prepare` is called shortly before the end, `fire` at the end, both only while rules may act. */
   prepare(): void;
   fire(): void;
 }
@@ -80,10 +80,10 @@ export const useAutoReconcileTimer = (): void => {
         pass.ask();
       },
     });
-    // Every write counts: two negations between two drawings would look like none.
+    // Every write counts. Each negates the value, so two of them between two drawings would look like none.
     const activity = new QueryObserver(cache, { queryKey: reconcileIsResetNowKey, enabled: false });
     const stopWatching = activity.subscribe(() => {
-      // The positions may lack the newest order: a pass that has not begun waits for the next end.
+      // The positions may lack the newest order. A pass that has not begun waits for the end of the next countdown.
       pass.cancel();
       if (!cache.isMutating({ mutationKey: reconcileMutationKey })) setIsReconcileDone(true);
       countdown.restart();

@@ -14,13 +14,13 @@ import type { TickPage } from '../ticks/tickPage';
 import { opposite } from './orderLegs';
 
 /**
- * How a rule hands its orders over, and how long it keeps still afterwards: until the primary's positions show them. The
- * broker of a family account may be silent for long.
+ * How a rule hands its orders over, and then keeps still until the primary's positions show them. A rule does not wait
+ * for the family, since the broker of a family account may be silent for long.
  */
 
 /** When a rule whose orders nobody has taken acts again: a broker that refuses everything must not be flooded. */
 export const TRY_AGAIN_MS = 10_000;
-/** Each try has its notices, but margin comes back unheard. */
+/** The longest pause between two tries: each has its notices, but nothing tells when margin is free again. */
 const LONGEST_PAUSE_MS = 60_000;
 
 interface LastOrders {
@@ -28,15 +28,15 @@ interface LastOrders {
   isRoll?: boolean;
   /** On the page's clock. */
   placedAt: number;
-  /** They count as on their way at the primary, or are answered. */
+  /** The orders count as on their way at the primary, or are answered. */
   isCounted: boolean;
   isAnswered: boolean;
   counted?: Promise<void>;
-  /** Since nobody has taken them: how long the rule pauses, and until when on the page's clock. */
+  /** Set once nobody has taken the orders: how long the rule pauses, and until when on the page's clock. */
   refused?: { pauseMs: number; until: number };
 }
 
-/** By the name that a rule gives itself. */
+/** The last orders of each rule, by the name that the rule gives itself. */
 const lastOrders = perPage(() => new Map<string, LastOrders>());
 
 type RuleOrders = ExitOwner & {
@@ -74,7 +74,7 @@ export const placeForRule = (page: OrdersPage, rule: string, input: RuleOrders):
   return answer;
 };
 
-/** Whether a rule leaves its broker in peace, who has just refused its orders. */
+/** Whether a rule pauses, since its broker has just refused its orders. */
 export const isPausing = (cache: QueryClient, rule: string): boolean =>
   performance.now() < (lastOrders(cache).get(rule)?.refused?.until ?? 0);
 
@@ -87,13 +87,13 @@ const hasTaken = ({ cache, primary }: RulePage, { tradingSymbol, action }: Order
   quantityOrderedSince(cache, primary.id, tradingSymbol, action, since) > 0;
 
 /**
- * Whether a family account may still open what the primary has refused: the next try would double it there. A roll sells
- * only where it has bought back.
+ * Whether a family account may still open what the primary has refused. The next try would open it twice there. A roll
+ * cannot do that, since it sells only where it has bought back.
  */
 const mayOpenTwice = (page: RulePage, { legs, isRoll, placedAt, isAnswered }: LastOrders): boolean =>
   !isAnswered && !isRoll && legs.some((leg) => !leg.isExit && !hasTaken(page, leg, placedAt));
 
-/** Whether a rule's last orders are not yet in the primary's positions, from which it would size the next. */
+/** Whether the primary's positions, by which a rule sizes its next orders, lack any of its last ones. */
 export const hasOrdersOut = (page: RulePage, rule: string): boolean => {
   const last = lastOrders(page.cache).get(rule);
   if (!last) return false;
@@ -121,7 +121,7 @@ export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): P
   }
 };
 
-/** The same; answers whether the primary has taken any: then they cannot all be refused any more. */
+/** Waits for `ordersEnded`. Answers whether the primary has taken any: then they cannot all be refused any more. */
 export const areTaken = async (page: RulePage, rule: string): Promise<boolean> => {
   await ordersEnded(page, rule);
   const last = lastOrders(page.cache).get(rule);
@@ -133,7 +133,7 @@ type FlowInput = Partial<RuleOrders & Pick<OrderLeg, 'tradingSymbol' | 'isExit'>
 const isFlowRunning = (cache: QueryClient, isMeant: (input: FlowInput, flow: Mutation) => boolean): boolean =>
   cache.isMutating({ predicate: (flow) => isMeant(flow.state.variables ?? {}, flow) }) > 0;
 
-/** The running flows that have been asked for, and whether their orders count as on their way. */
+/** The running flows that `isCounted` has been asked for, and whether their orders count as on their way. */
 const flowsCounted = new WeakMap<Mutation, boolean>();
 
 const isCounted = (cache: QueryClient, flow: Mutation): boolean => {
@@ -146,8 +146,8 @@ const isCounted = (cache: QueryClient, flow: Mutation): boolean => {
 };
 
 /**
- * Whether another exit is closing the position. A stop loss of the same tick has been handed over, but has not
- * reached the placement core yet.
+ * Whether another exit is closing the position. That may be a stop loss of the same tick, which has been handed over
+ * but has not reached the placement core yet.
  */
 export const isBeingClosed = (page: TickPage, row: PositionsStoryRow): boolean => {
   const { cache, primary } = page;
@@ -156,7 +156,7 @@ export const isBeingClosed = (page: TickPage, row: PositionsStoryRow): boolean =
   const isClosing = (input: FlowInput, flow: Mutation) => {
     const { orders = [] } = input;
     if (!closesIt(input) && !orders.some(closesIt)) return false;
-    // A roll is over with its sale.
+    // A roll counts as closing until its new leg has been sold as well.
     return !isCounted(cache, flow) || isAnyOnItsWay(page, orders);
   };
   const isOwed = quantityOwed(cache, primary.id, row.tradingSymbol) > 0;

@@ -3,7 +3,7 @@ import { useContractQuotes } from '../../marketdata/page';
 import { type BrokersAlias, getInstrumentDetails, InstrumentIntervals } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 
-/** The contract that the header shows, and how the prices of its options are had. */
+/** The contract that the header shows, and what is needed to get the prices of its options. */
 export interface SelectedContract {
   cache: QueryClient;
   underlying: string;
@@ -18,7 +18,7 @@ export interface SelectedContract {
   fetchQuote: (instrumentId: number) => Promise<unknown>;
 }
 
-/** Not yet in the first moments after a reload. */
+/** Whether the contract is known. In the first moments after a reload it is not. */
 export const isKnown = ({ atmStrike, interval, expiry, lotSize }: SelectedContract): boolean =>
   Boolean(atmStrike && interval && expiry && lotSize);
 

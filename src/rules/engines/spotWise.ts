@@ -20,7 +20,7 @@ import { useMarketPass } from './useMarketPass';
 
 const moves: Record<string, number> = { away_1: 1, away_2: 2, close_1: -1, close_2: -2 };
 
-/** The type tells on which side of the price the level was set, whatever the position is. */
+/** The type tells on which side of the price the level was set, whether the position is bought or sold. */
 const isSpotLevelCrossed = (
   cache: QueryClient,
   { type, value, instrument }: SpotWiseSlTargetEntry,
@@ -34,7 +34,7 @@ const isSpotLevelCrossed = (
 
 const spotWiseOrders = (code: string, row: PositionsStoryRow, sizes: QuantitySizes): OrderLeg[] => {
   const { fraction, action } = readQtyCode(code);
-  // A move takes the whole position, as does every word that is no quantity.
+  // A move such as "away_1" takes the whole position, as does every other word that is no quantity.
   const quantity = quantityOf(code, Math.abs(row.netQuantity), sizes);
   if (action === 'A') return [openingLeg(row, Number(row.strikePrice), quantity)];
   const steps = moves[fraction];
@@ -52,7 +52,7 @@ export const writeSpotLevel = (cache: QueryClient, id: InstrumentId, entry: Spot
     { orAppend: entry ?? undefined, isWrapped: true },
   );
 
-/** Beside an exit of everything a level may close what the exit leaves, and open nothing. */
+/** Lets the levels close what an exit of everything leaves, but open nothing beside it. */
 export const letSpotLevelsOnlyClose = (cache: QueryClient) =>
   changeListEntry<SpotWiseSlTargetEntry>(
     cache,
@@ -68,8 +68,9 @@ export const letSpotLevelsOnlyClose = (cache: QueryClient) =>
   );
 
 /**
- * What the level may act on now, a smaller exit on its way or not. One that has been handed over, but has not reached the
- * placement core yet, could be closing all.
+ * The part of a position on which the level may act now, also while a smaller exit is on its way. An exit that has been
+ * handed over, but has not reached the placement core yet, may be closing everything: a level that also opens waits for
+ * it.
  */
 const positionFor = (entry: SpotWiseSlTargetEntry, name: string, row: PositionsStoryRow, page: TickPage) => {
   const { fraction, action } = readQtyCode(entry.qty);

@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
 
-/** Says in green what a rule has done, unless nobody has taken its orders: of that the orders tell themselves. */
+/** Says in green what a rule has done, unless nobody has taken its orders: refused orders have notices of their own. */
 export const tellIfTaken = async (notice: string, answer: unknown): Promise<void> => {
   if ((await answer) !== 'refused') enqueueSnackbar(notice, { variant: 'success' });
 };
@@ -9,7 +9,7 @@ export const tellIfTaken = async (notice: string, answer: unknown): Promise<void
 const textOf = ({ action, netQuantity, tradingSymbol }: OrderLeg): string =>
   `${action} ${Math.abs(netQuantity)} ${tradingSymbol}`;
 
-/** The same with the orders themselves. */
+/** Says the same, and names the orders. */
 export const tellTraded = async (
   rule: string,
   orders: readonly OrderLeg[],

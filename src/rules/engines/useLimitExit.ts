@@ -18,7 +18,7 @@ export const limitName = ({ at, kind }: Pick<LimitLevel, 'at' | 'kind'>): string
 
 const REACHED: MtmSlTargetRecord = { value: null, isManual: true, qty: '1', trailing: false };
 
-/** An exit of everything leaves neither MTM limit anything to watch; after any other the other one stands. */
+/** Ends an MTM limit that has acted; after a full exit also the other one, which has nothing left to watch. */
 export const endMtmLimit = async (
   cache: QueryClient,
   save: ReturnType<typeof useSaveMtmLimits>,
@@ -27,13 +27,13 @@ export const endMtmLimit = async (
   const ended = isFullExit ? MTM_LIMITS : [kind];
   for (const each of ended) changeMtmRecord(cache, each, REACHED);
   const settings = Object.fromEntries(ended.map((each) => [mtmSettingOf[each], null]));
-  // The reset after a full exit finds nothing left to clear.
+  // The limits are cleared in the cache as well, so that the reset after a full exit finds nothing left to clear.
   cache.setQueryData(userSettingsKey, (present) => present && { ...present, ...settings });
   if (await save(settings, ended.join(' and ')))
     enqueueSnackbar(`MTM ${kind} reached`, { variant: 'success' });
 };
 
-/** The other level stands, unless everything is closed. */
+/** Ends an ATM limit that has acted. The other one stands, unless everything is closed. */
 export const endAtmLimit = (cache: QueryClient, kind: LimitKind): void => {
   removeAtmLevel(cache, kind);
   enqueueSnackbar(`Atm ${kind} executed!`, { variant: 'success' });
@@ -50,7 +50,7 @@ export const useActingLimits = () => {
       at === 'MTM' ? cache.getQueryData(mtmSlTargetKey(kind)) : readAtmLevel(cache, kind);
     const isWanted = () => {
       const present = recordNow();
-      // A new page may take it from the settings a moment later.
+      // On a new page the limit may come from the settings only a moment later.
       if (present?.value === undefined) return at === 'MTM';
       return Number(present.value) === Number(value) && (present.qty ?? qty) === (qty ?? present.qty);
     };
@@ -60,10 +60,10 @@ export const useActingLimits = () => {
     };
     const end = async (isPaid: Promise<boolean>) => {
       if (!(await isPaid)) return;
-      // The other limit watches what the trader has opened meanwhile.
+      // If the trader has opened anything meanwhile, the other limit stands to watch it.
       const ended = { kind, isFullExit: isFullExit && !hasOpenedAnew(cache) };
       if (at === 'MTM' && (isFullExit || isWanted())) void endMtmLimit(cache, save, ended);
-      // Meanwhile the trader may have set another one.
+      // A limit that the trader has set meanwhile stands.
       else if (at === 'ATM' && isWanted()) endAtmLimit(cache, kind);
     };
     const settle = (isPaid: Promise<boolean>, isResumed = false) => {
@@ -83,7 +83,7 @@ interface LimitExit {
   onlyBuySell?: string;
 }
 
-/** Exits by a limit on the whole book. Its record stands until the exit has closed what it was to close. */
+/** Exits by a limit on the whole book. Its record stands until the exit has closed all that it had to close. */
 export const useLimitExit = () => {
   const cache = useQueryClient();
   const { mutateAsync: exitAll } = useExitAllPositions();

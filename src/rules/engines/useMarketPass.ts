@@ -7,7 +7,7 @@ import { mayRulesAct } from './mayRulesAct';
 interface Occasions {
   /** What else the engine watches. */
   watched?: readonly unknown[];
-  /** Whether it may act now. A level does so from the opening on, a rule once the first prices are there. */
+  /** Whether the engine may act now: a level from the opening on, a rule once the day's first prices are there. */
   mayAct?: () => boolean;
 }
 

@@ -4,7 +4,7 @@ import { useBookExit } from './useBookExit';
 import type { ExitShare } from './useExitShare';
 
 interface ScheduledExit extends ExitShare {
-  /** What notices call it. */
+  /** The name of the exit in notices. */
   name: string;
   /** Whether its schedule still stands. */
   isWanted: () => boolean;
@@ -13,8 +13,8 @@ interface ScheduledExit extends ExitShare {
 }
 
 /**
- * Exits a share of every open position by itself. Nobody may be there to press again: it is tried until it is paid. Answers
- * whether it has begun; one that is still being tried does not begin anew.
+ * Exits a share of every open position when the trader's schedule says so. Nobody may be there to press again, so the
+ * exit is tried until it is paid. Answers whether it has begun; an exit that is still being tried does not begin anew.
  */
 export const useScheduledExit = () => {
   const cache = useQueryClient();
@@ -29,7 +29,8 @@ export const useScheduledExit = () => {
     };
     const settle = async (isPaid: Promise<boolean>) => {
       if (share.exitQty === 1) void followBookExit(isPaid, isPaid);
-      // What is given up is named as open. Only where nobody has been asked to exit is it tried anew.
+      // The schedule also ends if its exit is given up: a notice then names what is still open. Only if no account was
+      // asked to exit does the schedule try anew.
       if ((await isPaid) || isOwed) end();
     };
     const level = { isWanted, whenOwed, settle };

@@ -11,7 +11,7 @@ const LOOK_AGAIN = 250;
 
 /**
  * Acts after each change of the primary's positions that leaves none of those that count. A roll is flat between its
- * two fills, so it must have been so for some seconds, and nothing may be about to open.
+ * two fills, so the positions must have been flat for some seconds, and nothing may be about to open.
  */
 export const useWhenFlat = (counts: (row: PositionsStoryRow) => boolean, act: () => void): void => {
   const cache = useQueryClient();

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { isResetRulesKey } from '../keys';
 
-/** For whoever waits with a rule in hand. `end` answers whether all rules were reset in the meantime. */
+/** Watches for a reset of all rules while the caller waits with a rule in hand. `end` answers whether there was one. */
 export const watchReset = (cache: QueryClient): { end: () => boolean } => {
   let wasReset = false;
   const stop = cache.getQueryCache().subscribe(({ type, query }) => {

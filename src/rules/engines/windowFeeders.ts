@@ -27,7 +27,7 @@ import { accountById, accountsOf, isTradingOnPaper } from '../reconcile/family';
 const POSITIONS_ROUND_MS = 150;
 const MTM_ROUND_MS = 250;
 
-/** In the desktop program alone. A round is left out while the one before waits for the main process. */
+/** Runs rounds in the desktop program alone. A round is left out while the one before waits for the main process. */
 const useFeeder = (intervalMs: number, round: (bridge: IpcBridge) => Promise<void>): void => {
   const runRound = useEffectEvent(round);
   useEffect(() => {
@@ -64,7 +64,7 @@ export const usePositionWindowFeeder = (): void => {
   const { primaryBroker } = useInstrumentStoreContext();
   const updateAtmValue = useAtmUpdate();
 
-  /** An underlying whose price came before its contracts did has no ATM picture until it moves again. */
+  /** An underlying whose price came before its contracts has no ATM values until its price moves again. */
   const fillAtmValues = () => {
     const ids = feedIndexIds(primaryBroker.brokerName);
     const known = cache.getQueryData(atmValuesKey) ?? {};
@@ -80,7 +80,7 @@ export const usePositionWindowFeeder = (): void => {
   });
 };
 
-/** One account's day, as the MTM history window starts from it and is fed with it. */
+/** One account's day, with which the MTM history window starts and is kept current. */
 export const mtmWindowData = (
   cache: QueryClient,
   account: BrokerAccount,

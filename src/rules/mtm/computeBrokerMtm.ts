@@ -20,7 +20,7 @@ import {
 import { mayRulesAct } from '../engines/mayRulesAct';
 import { noteMtm } from './mtmOfToday';
 
-/** What an open position has brought at this price, with what was closed of it before. */
+/** What an open position has brought at this price, together with what was closed of it before. */
 export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>
   (price - row.avgBuyPrice) * row.closedBuyQuantity + (row.avgSellPrice - price) * row.closedSellQuantity;
 
@@ -28,7 +28,7 @@ export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>
 const isOfDayBefore = ({ tradingDay = utcDay() }: PositionsStory): boolean =>
   tradingHours() === 'within' && tradingDay !== utcDay();
 
-/** What the day before has left open: what it has brought counts no more, and would pass the limits of today. */
+/** What the day before has left open. What was closed then no longer counts, and would pass the limits of today. */
 const carriedIn = (rows: PositionsStoryRow[]): PositionsStoryRow[] =>
   rows
     .filter(({ netQuantity }) => netQuantity !== 0)
@@ -41,8 +41,9 @@ const carriedIn = (rows: PositionsStoryRow[]): PositionsStoryRow[] =>
 const UNKNOWN: AccountMtm = { data: 0, isUnknown: true };
 
 /**
- * The account's MTM of the day. It is unknown until the positions have been read, while an open one has no price, and at the
- * opening while prices and positions may still be those of the day before. Keeps the figure of each position, too.
+ * The account's MTM of the day. It is unknown until the positions have been read, while an open one has no price, and
+ * at the opening while prices and positions may still be those of the day before. Keeps the figure of each position,
+ * too.
  */
 export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): AccountMtm => {
   if (isMarketOpen() && !mayRulesAct()) return UNKNOWN;
@@ -57,7 +58,7 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
       mtm += row.realizedMtm || 0;
       continue;
     }
-    // On paper it stays open, and has no price any more.
+    // On paper an expired option stays open, and has no price any more.
     if (hasExpired(row.tradingSymbol)) continue;
     const price = row.marketFeedId ? readPresentQuote(cache, row.marketFeedId) : undefined;
     if (!price) {
@@ -70,7 +71,7 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
     mtm += figure;
   }
   if (!isPriced) return UNKNOWN;
-  // Before the opening it is still the result of the day before.
+  // Before the opening the MTM is still the result of the day before.
   if (mtm !== 0 && tradingHours() !== 'before') recordMtm(cache, id, mtm);
   noteMtm(cache, id, mtm);
   return { data: mtm };

@@ -11,13 +11,13 @@ const refusals = {
 export const MTM_MISSING = 'Current MTM not available. Please wait for data.';
 
 /**
- * With what a new level on an account's MTM is compared; nothing while the market is open and the MTM is not known. Before the
- * opening it counts from 0.
+ * The MTM with which a new level is compared; nothing while the market is open and the MTM is unknown. While the market
+ * is closed, an unknown MTM counts as 0.
  */
 export const mtmForLevels = ({ data, isUnknown }: AccountMtm = { data: 0 }): number | undefined =>
   isUnknown && isMarketOpen() ? undefined : data;
 
-/** A stop loss lies below the MTM of the moment, a target above it. Nothing for a level on its side. */
+/** Why a level is refused, if it is. A stop loss has to lie below the MTM of the moment, a target above it. */
 export const levelRefusal = (
   kind: LimitKind,
   level: number,

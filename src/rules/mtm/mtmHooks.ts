@@ -8,7 +8,7 @@ import { mtmAccounts, refreshMtm } from './computeBrokerMtm';
 
 const REFRESH_INTERVAL = 1000;
 
-/** However many screens show an MTM, it is computed once a second. */
+/** Computes the MTM once a second, however many screens show it. */
 const keeperOn = perPage((): { users: Set<() => void>; timer?: ReturnType<typeof setInterval> } => ({
   users: new Set(),
 }));

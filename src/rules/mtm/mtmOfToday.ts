@@ -8,13 +8,14 @@ import type { MtmRange, MtmRanges } from '../records';
 import { storedMtmRanges } from '../storedKeys';
 
 /*
- * The MTM begins anew every day, at 0. A level that keeps a profit, or that lies on the way back from a loss, is passed by then
- * and would act with the first trade of the morning. So each acts only once the MTM of today has stood before it.
+ * The MTM begins anew every day, at 0. A level that keeps a profit, or that lies on the way back from a loss, is passed
+ * by then and would act with the first trade of the morning. So a level acts only once today's MTM has stood where the
+ * level is not reached.
  */
 
 interface Ranges {
   today: Map<number, MtmRange>;
-  /** What the next page will know of them. */
+  /** The ranges as the next page will know them. */
   kept: Map<number, MtmRange>;
   isLoaded: boolean;
 }
@@ -34,7 +35,7 @@ const widen = (ranges: Map<number, MtmRange>, accountId: number, ...values: numb
 const readRange = (range: MtmRanges[string]): MtmRange =>
   typeof range === 'string' ? { day: range, low: 0, high: Number.MAX_VALUE } : range;
 
-/** The main process keeps them for the desktop program, whose page storage ends with the run. */
+/** The main process keeps the ranges for the desktop program, whose page storage ends with the run. */
 const load = async (ranges: Ranges): Promise<void> => {
   const bridge = ipcBridge();
   const stored: MtmRanges | null = bridge
@@ -63,12 +64,12 @@ const keep = ({ today, kept }: Ranges, accountId: number): void => {
   else setLocalStorageData(storedMtmRanges, Object.fromEntries(kept));
 };
 
-/** Notes where the MTM of an account stands now. Before the opening it is that of the day before. */
+/** Notes an account's MTM while the market is open: before the opening it is still that of the day before. */
 export const noteMtm = (cache: QueryClient, accountId: number, mtm: number): void => {
   if (isMarketOpen()) widen(rangesOn(cache).today, accountId, mtm);
 };
 
-/** Whether a level on the MTM of an account acts today: it does once the MTM has stood where it does not reach it. */
+/** Whether a level on an account's MTM acts today: only once today's MTM has stood where the level is not reached. */
 export const actsToday = (
   cache: QueryClient,
   accountId: number,
@@ -77,15 +78,15 @@ export const actsToday = (
   const ranges = rangesOn(cache);
   const hasStoodBefore = ({ low, high }: MtmRange) => !isReached(low) || !isReached(high);
   const acts = hasStoodBefore(rangeOf(ranges.today, accountId));
-  // The MTM makes new highs every second: one is written down when a level acts by it.
+  // The MTM makes new highs every second, so a range is stored only when a level acts because of it.
   if (acts && !hasStoodBefore(rangeOf(ranges.kept, accountId))) keep(ranges, accountId);
   return acts;
 };
 
-/** By who tells of them, the notices of levels that do not act yet. */
+/** The notices of levels that do not act yet, by the `teller` that has shown them. */
 const noticesOn = perPage(() => new Map<string, Map<string, SnackbarKey>>());
 
-/** Names the levels that do not act yet, for as long as they wait. `teller` has named those that it names no more. */
+/** Shows these notices of levels that do not act yet, and closes those that the same `teller` no longer gives. */
 export const nameWaiting = (
   cache: QueryClient,
   teller: string,

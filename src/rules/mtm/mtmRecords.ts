@@ -5,7 +5,7 @@ import { mtmSlTargetKey } from '../keys';
 import { ENDED_MTM_LIMIT, type LimitKind, type MtmSlTargetRecord } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';
 
-/** In rupees; null where there is none. 0 is a level: it ends the day before the profit has turned into a loss. */
+/** The level in rupees; null where there is none. 0 is a level, too: it acts before a profit has turned into a loss. */
 export const mtmLevelOf = (value: MtmSlTargetRecord['value']): number | null => {
   const level = Number.parseFloat(String(value));
   return Number.isNaN(level) ? null : level;

@@ -8,8 +8,8 @@ import { changeMtmRecord, mtmLevelOf, storedMtmRecord } from './mtmRecords';
 import { mtmSettingOf } from './saveMtmLimits';
 
 /**
- * Puts the MTM limit that is stored into force, else the level that the settings give. Storage is left alone: the next start
- * of the page takes the settings as they are then.
+ * Puts the stored MTM limit into force, or else the level of the settings. Storage is left alone, so that the next
+ * start of the page takes the settings as they are then.
  */
 export const seedMtmLimitFromSettings = (
   cache: QueryClient,
@@ -29,7 +29,7 @@ export const seedMtmLimitFromSettings = (
   }));
 };
 
-/** The same where the settings give a level, unless one has been set before. */
+/** Puts a limit into force only where the settings give a level, unless one has been set before. */
 export const updateMTMPredefine = (
   cache: QueryClient,
   kind: LimitKind,
@@ -40,7 +40,7 @@ export const updateMTMPredefine = (
   seedMtmLimitFromSettings(cache, kind, settings);
 };
 
-/** From here the next steps of a trailing stop loss count: from the next MTM that is known where this one is not. */
+/** The MTM from which the next steps of a trailing stop loss count. Where it is unknown, the next known one counts. */
 export const anchorsAt = (mtm = 0) => ({
   slAnchorMtm: mtm,
   highestMtmSeen: mtm,
@@ -59,8 +59,9 @@ const trailMtmStopLoss = (
   settings: UserSettings,
 ): MtmSlTargetRecord | undefined => {
   if (!record.highestMtmSeen && !record.slAnchorMtm) return anchorsAt(mtm);
-  // The MTM begins anew every day: below the high of an earlier one the stop loss would follow no gain. What the opening has
-  // cost and the morning brings back is none, and would close everything at the next dip.
+  // The MTM begins anew every day: measured from the high of an earlier day, the stop loss would follow no gain. The
+  // new anchor is set only above 0: what the opening has cost and the morning brings back is no gain, and a stop loss
+  // that followed it would close everything at the next dip.
   if (record.anchoredOn !== utcDay()) return mtm > 0 ? anchorsAt(mtm) : undefined;
   const high = record.highestMtmSeen ?? mtm;
   if (mtm <= high) return undefined;

@@ -10,7 +10,7 @@ import { clearMtmLimit } from './mtmRecords';
 /** The setting that keeps each limit. */
 export const mtmSettingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
 
-/** What those who set the MTM limits of a page share with the engine that watches them. */
+/** What the engine that watches the MTM limits of a page shares with everything that sets them. */
 interface LimitState {
   lastSave: Promise<unknown>;
   /** How often each limit has been ended, by being reached or with paper trading. */
@@ -28,7 +28,7 @@ const mtmLimitState = perPage(
   }),
 );
 
-/** From now on no save of a level that was begun before brings one back. */
+/** Notes that limits have ended, so that no save of a level that was begun before brings one back. */
 export const noteEnding = (cache: QueryClient, kinds: readonly LimitKind[]): void => {
   for (const kind of kinds) mtmLimitState(cache).endings[kind] += 1;
 };
@@ -59,8 +59,8 @@ export const saveWithoutMtmLimits = (
   });
 
 /**
- * Saves MTM levels at the account service, and answers whether it has taken them. `what` names them in a failure. A function
- * is asked for them when their turn has come.
+ * Saves MTM levels at the account service, and answers whether it has taken them. `what` names the levels in the notice
+ * of a failure. If `limits` is a function, it is called when the turn of this save has come.
  */
 export const useSaveMtmLimits = () => {
   const cache = useQueryClient();
@@ -91,7 +91,7 @@ export const useSaveMtmLimits = () => {
 /** The account service hears of a trailing stop loss no more often than this. */
 const STEP_INTERVAL_MS = 30_000;
 
-/** Has the next sign-in find the last step of the trailing stop loss, however long the MTM stands still after it. */
+/** Saves the last step of the trailing stop loss for the next sign-in, however long the MTM stands still after it. */
 export const saveStepLater = (cache: QueryClient, save: ReturnType<typeof useSaveMtmLimits>): void => {
   const state = mtmLimitState(cache);
   if (state.saveStep) return;
@@ -99,7 +99,7 @@ export const saveStepLater = (cache: QueryClient, save: ReturnType<typeof useSav
     clearTimeout(timer);
     removeEventListener('pagehide', saveStep);
     Object.assign(state, { saveStep: undefined, stepSavedAt: performance.now() });
-    // The trader may be saving a level of his own at this moment.
+    // The level is read when the turn of this save has come: the trader may be saving one of his own at this moment.
     return save(() => {
       const value = cache.getQueryData(mtmSlTargetKey('SL'))?.value;
       return isValidValue(value) ? { predefined_mtm_sl: Number(value) } : undefined;
@@ -110,7 +110,7 @@ export const saveStepLater = (cache: QueryClient, save: ReturnType<typeof useSav
   state.saveStep = saveStep;
 };
 
-/** To be awaited before the user signs out: nobody can save it for him afterwards. */
+/** Saves the last step now. Has to be awaited before the user signs out: nobody can save it for him afterwards. */
 export const saveLastStep = async (cache: QueryClient): Promise<void> => {
   await mtmLimitState(cache).saveStep?.();
 };

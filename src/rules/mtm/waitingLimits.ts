@@ -8,7 +8,7 @@ import { MTM_LIMITS } from './saveMtmLimits';
 /** In rupees; nothing where there is none. */
 export type MtmLevels = Partial<Record<LimitKind, number>>;
 
-/** Those that stand on the primary's. */
+/** The levels of the limits on the primary's MTM. */
 export const primaryLevels = (cache: QueryClient): MtmLevels => {
   const levelOf = (kind: LimitKind) => {
     const value = cache.getQueryData(mtmSlTargetKey(kind))?.value;

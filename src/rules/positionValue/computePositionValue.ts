@@ -30,7 +30,7 @@ const computePositionValueForInstrument = (
   return summarizePositions(rows, (row) => lastPrice(cache, row.instrumentId));
 };
 
-/** Over chosen instruments of any account. They go by the ids of the primary's feed, a number and its text alike. */
+/** Sums over chosen instruments of any account, named by the ids of the primary's feed, as numbers or as text. */
 export const computePositionValueFromInstrument = (
   cache: QueryClient,
   instrumentIds: readonly InstrumentId[],

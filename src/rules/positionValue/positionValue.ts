@@ -18,7 +18,7 @@ const usePrimaryValue = (underlying?: string) => {
   const { data: story } = usePositionStories(primaryBroker.id);
   const { data } = useCacheEntry(underlying ? underlyingPositionValueKey(underlying) : positionValueKey);
   const refetch = useCallback(() => refreshPositionValues(cache), [cache]);
-  // These decide what is summed.
+  // The story and the underlying decide what is summed.
   useWhenChanged([refetch, story, underlying], refetch);
   useAfterMtmRefresh(refetch);
   return { data, refetch };
@@ -30,7 +30,7 @@ const usePrimaryValue = (underlying?: string) => {
  */
 export const usePositionValue = () => usePrimaryValue();
 
-/** The same over the positions of the selected underlying. */
+/** The value of the primary account's positions in the selected underlying. */
 export const usePositionValueForInstrument = () =>
   usePrimaryValue(useInstrumentStoreContext().instrumentName);
 
@@ -44,7 +44,7 @@ export const usePositionValueFromInstrument = ({
 }) => {
   const cache = useQueryClient();
   const [, refetch] = useReducer((count: number) => count + 1, 0);
-  // Drawn together with the whole, which moves with the primary's prices and positions.
+  // This value is drawn anew whenever that of all positions changes, which follows the primary's prices and positions.
   usePositionValue();
   useAfterMtmRefresh(refetch);
   const data =

@@ -18,7 +18,7 @@ const sumByType = <Row extends { derivativeType: OptionType }>(
 ): { all: number; calls: number; puts: number } => {
   const sums = { all: 0, calls: 0, puts: 0 };
   for (const row of rows) {
-    // What has no price or quantity counts nothing.
+    // A row without a price or a quantity counts as 0.
     const value = figureOf(row) || 0;
     sums.all += value;
     if (row.derivativeType === 'CE') sums.calls += value;
@@ -59,7 +59,7 @@ export const summarizeInstruments = <Row extends TradedOption>(
   };
 };
 
-/** What was taken in less what was paid; of a closed position its profit. */
+/** What the sales have brought less what the purchases have cost; for a closed position its profit. */
 const bookedValue = (row: TradedOption): number =>
   row.netQuantity === 0
     ? (row.avgSellPrice - row.avgBuyPrice) * Math.min(row.closedSellQuantity, row.closedBuyQuantity)

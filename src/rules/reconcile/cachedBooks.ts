@@ -52,7 +52,7 @@ export const waitsForPendingOrders = (cache: QueryClient): boolean => {
   return setting(settings, 'autoReconcile') && !setting(settings, 'autoPendingReconcile');
 };
 
-/** By the positions that the page knows. Where it knows none, a pass goes and asks the broker. */
+/** The corrections by the positions that the page knows. Where it knows none, a pass asks the broker. */
 const knownCorrections = (
   cache: QueryClient,
   account: BrokerAccount,
@@ -62,7 +62,7 @@ const knownCorrections = (
   return correctionsOf(cache, account, expected, held);
 };
 
-/** The accounts that an automatic pass would trade if this one were the primary. It leaves alone who lists nothing. */
+/** The accounts that an automatic pass would trade if this one were the primary. It skips those that list nothing. */
 export const outOfLineWith = (cache: QueryClient, primary: BrokerAccount): BrokerAccount[] =>
   familyAccounts(cache, primary.id).filter(
     (account) =>
@@ -70,7 +70,7 @@ export const outOfLineWith = (cache: QueryClient, primary: BrokerAccount): Broke
       knownCorrections(cache, account, primary).legs.length > 0,
   );
 
-/** What is out of line at an account of the family or, for the primary, at each of them. */
+/** What is out of line at an account of the family or, for the primary, at any account of the family. */
 export const outOfLineNow = (
   cache: QueryClient,
   accountId: number,
@@ -91,7 +91,7 @@ export const outOfLineNow = (
   });
 };
 
-/** The same, by more than rounding. */
+/** What is out of line at an account by more than rounding. */
 export const amissNow = (cache: QueryClient, accountId: number) => outOfLineNow(cache, accountId, 'amiss');
 
 const isOutOfLine = (cache: QueryClient, account: BrokerAccount, primary: BrokerAccount): boolean => {

@@ -44,7 +44,7 @@ const cancelAtBroker = async (cache: QueryClient, account: BrokerAccount): Promi
   if (result !== 'success' && takesPart(account)) sayNotCancelled(account, result);
 };
 
-/** Real stop orders may wait at the brokers meanwhile: they stay. */
+/** Cancels the paper orders alone. Real stop orders may still wait at the brokers, and stay there. */
 const cancelOnPaper = async (cache: QueryClient): Promise<void> => {
   const { token, brokerServer = '' } = cache.getQueryData(primaryBrokerKey) ?? {};
   const paper = { id: PAPER_ACCOUNT_ID, brokerName: BrokersAlias.PAPERTRADE, brokerServer, token };

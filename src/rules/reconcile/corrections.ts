@@ -42,19 +42,22 @@ interface Comparison {
   held: readonly Holding[];
   terms: Terms;
   lotSizeOf: LotSizeOf;
-  /** Which way a target goes to whole lots. */
+  /** How a target is rounded to whole lots. */
   rounding: 'upper' | 'lower';
 }
 
 export interface Corrections {
   legs: OrderLeg[];
-  /** Those for which more is amiss than that copies come in whole lots. */
+  /** The legs that correct more than the rounding of copies to whole lots explains. */
   amiss: OrderLeg[];
-  /** The options that are left out, for their lot size is unknown. */
+  /** The options that are left out because their lot size is unknown. */
   unsized: TradingSymbol[];
 }
 
-/** An account has its share of the primary's position to less than a lot, unless it lacks a copy that it takes as a lot. */
+/**
+ * Whether an account holds its share of the primary's position, to less than a lot. One that takes a smaller copy as a
+ * whole lot must hold something.
+ */
 const hasShare = (share: number, held: number, lotSize: number, { thirdPartyLowerCopy }: Terms): boolean =>
   Math.abs(share - held) < lotSize && (held !== 0 || !isOn(thirdPartyLowerCopy));
 
@@ -66,7 +69,10 @@ const nakedIn = (series: string, holdings: Holdings): number => {
   return Math.max(0, -ofSeries.reduce((sum, [, net]) => sum + net, 0));
 };
 
-/** Whether an account has sold a lot more without cover than its primary, which has hedges. Rounding alone can bring that. */
+/**
+ * Whether an account has sold at least one lot more without cover than its share of the primary's uncovered lots,
+ * although the primary has hedges. Rounding alone can cause that.
+ */
 const lacksHedge = (
   series: string,
   { held, expected }: Record<'held' | 'expected', Holdings>,

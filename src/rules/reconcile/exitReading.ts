@@ -20,9 +20,9 @@ import { cancelAllOrdersForBroker } from './cancelAll';
 import { openRows } from './corrections';
 import type { ExitReading } from './exitSteps';
 
-/** How long the first exit waits for order book and cancel together. */
+/** How long the first exit waits for the order book and the cancel together. */
 const HURRY_MS = 5000;
-/** The same for the page's own order book. */
+/** How long an exit waits for the page's own order book. */
 const OWN_BOOK_MS = 2000;
 
 /** What an order book has shown, and when it was asked for, by `performance.now()`. */
@@ -32,7 +32,7 @@ export interface OpenOrders {
   cancellable?: string[];
 }
 
-/** By account: the orders whose cancel the broker has answered. */
+/** The ids of the orders whose cancel the broker has answered, by account. */
 const cancelledIds = new Map<number, Set<string>>();
 
 const cancelledAt = ({ id }: BrokerAccount): Set<string> => {
@@ -56,8 +56,8 @@ export const cancelOpenOrders = async (account: BrokerAccount, { cancellable = [
 };
 
 /**
- * What is open once own pending orders have been cancelled. `goesOn` is shown what is open before, and answers whether
- * anything is cancelled at all.
+ * Cancels the open orders if any of them is the program's own, and answers what is open then. `goesOn` is shown what is
+ * open before, and decides whether anything is cancelled at all.
  */
 export const clearOpenOrders = async (account: BrokerAccount, goesOn = (_: OpenOrders) => true) => {
   const orders = await readOpenOrders(account);
@@ -66,13 +66,13 @@ export const clearOpenOrders = async (account: BrokerAccount, goesOn = (_: OpenO
   return readOpenOrders(account);
 };
 
-/** The same, or as much of it as a few seconds bring: a stop loss does not wait for an order book. */
+/** Does the same, or as much of it as a few seconds allow: the exit of a stop loss does not wait for an order book. */
 export const clearOpenOrdersInHaste = async (account: BrokerAccount): Promise<OpenOrders> => {
   let known: OpenOrders = { since: performance.now() };
   let isOver = false;
   const clearing = clearOpenOrders(account, (orders) => {
     known = orders;
-    // A cancel that comes too late would take the exit with it.
+    // A cancel that comes too late would also cancel the exit.
     return !isOver;
   });
   try {
@@ -85,14 +85,14 @@ export const clearOpenOrdersInHaste = async (account: BrokerAccount): Promise<Op
   }
 };
 
-/** Whether the page knows what has been traded that the positions lack. */
+/** Whether the page knows how many units the positions lack. */
 const isCounted = ({ unitsLacking }: PositionsReading, tradingSymbol: TradingSymbol): boolean =>
   unitsLacking(tradingSymbol, 'BUY') + unitsLacking(tradingSymbol, 'SELL') > 0;
 
 /**
- * What the account holds by its positions and by the trades that these lack. Brokers may list a flat position no more, and
- * what has closed it looks like an opening then: beyond what is listed only the program's last entries count as one. What
- * the positions do not show in a minute was annulled.
+ * What the account holds, by its positions and by the trades that these lack. Brokers may no longer list a flat
+ * position, and the trade that has closed it then looks like an opening. So units beyond the listed ones count only if
+ * the program itself has lately opened them. An entry that the positions do not show within a minute was annulled.
  */
 const heldByTrades = (
   cache: QueryClient,
@@ -115,20 +115,22 @@ const heldByTrades = (
 };
 
 /**
- * The positions come after the order book: in the other order a fill between the two would be closed twice. They may be
- * behind with a fill of which nobody has told yet: the page's own order book, read beside them, knows of it.
+ * Reads the positions after the order book: in the other order a fill between the two would be closed twice. The
+ * positions may lack a fill of which nobody has told yet. The page's own order book knows of it, and is read beside
+ * them.
  */
 export const readForExit = async (
   cache: QueryClient,
   account: BrokerAccount,
   { since, own }: OpenOrders,
 ): Promise<ExitReading> => {
-  // What the broker has just failed to show it would be asked for in vain, and the exit would leave later.
+  // If the broker has just failed to show the order book, asking again would only delay the exit.
   const ownBook =
     own && within(OWN_BOOK_MS, orderBookOf(cache, account.id)?.readOpen() ?? Promise.resolve([]));
   const [positions] = await Promise.all([readPositions(cache, account), ownBook?.catch(() => {})]);
   const { lacks, isYoung } = positions;
-  // A broker that is behind for long does not hold the exit back: it closes what is open in any case.
+  // An option is left out at first if the positions lack trades of it and the page does not know how many units. A
+  // broker that is behind for long does not hold the exit back: the exit then closes what is listed as open.
   const isClear = ({ tradingSymbol }: Holding) =>
     !isYoung || !lacks(tradingSymbol) || isCounted(positions, tradingSymbol);
   return {
@@ -140,7 +142,7 @@ export const readForExit = async (
       const orderedFrom = (from: number) =>
         quantityOrderedSince(cache, account.id, tradingSymbol, side, from);
       if (!lacks(tradingSymbol)) return orderedFrom(since);
-      // What has filled is taken off what is open already.
+      // `open` no longer contains what has filled, so only orders in doubt count here.
       return isCounted(positions, tradingSymbol)
         ? sideOrdersOf(cache, account.id, tradingSymbol, side).doubtfulInFlight
         : orderedFrom(since - LATE_POSITIONS_MS.busy);

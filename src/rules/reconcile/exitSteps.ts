@@ -16,7 +16,7 @@ export interface ExitReading {
   hasOrdered: boolean;
   /** Whether the broker's positions are known to lack a trade. */
   isBehind: boolean;
-  /** How much has been on its way since then, on one side of an option. */
+  /** How many units of an option have been on their way since the reading began, on one side. */
   orderedOf: (tradingSymbol: TradingSymbol, side: OrderLeg['action']) => number;
 }
 
@@ -31,7 +31,7 @@ export interface ExitRound {
 
 type ExitStep = { do: 'finish' | 'giveUp' | 'cancel' | 'wait' } | { do: 'exit'; legs: OrderLeg[] };
 
-/** Each position less what other orders may yet close of it: filled beside the exit, they would turn it round. */
+/** Closes each position less what other orders may yet close: filled beside the exit, they would turn it round. */
 const closingLegs = ({ open, pending = [], orderedOf }: ExitReading, lotSizeOf: LotSizeOf): OrderLeg[] =>
   open.flatMap(({ tradingSymbol, netQuantity }) => {
     const closing = closingSide({ netQuantity });

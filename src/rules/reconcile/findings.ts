@@ -5,24 +5,24 @@ import { perPage, type TradingSymbol } from '../../model';
 /** What an automatic pass has found out of line. */
 export interface Finding {
   notice: string;
-  /** What to press, or what that would do. Its full stop comes with the notice. */
+  /** What the trader can press, or what pressing would do. The notice adds the full stop. */
   advice?: string;
-  /** What pressing would open against the last exit: then no other account's advice may stand beside it. */
+  /** The options that pressing would open against the last exit. No other account's advice may stand beside that. */
   undoes?: readonly TradingSymbol[];
   variant: 'warning' | 'error';
   /** The account's label. */
   brokerId: string;
-  /** The orders that would mend it, and what they would undo: with others it is news. */
+  /** The orders that would correct the account, and what they would undo. If they change, the finding is news. */
   cure: string;
   isThere: () => boolean;
 }
 
 interface Findings {
   byAccount: Map<number, Finding[]>;
-  /** Those whose notice the trader has closed. */
+  /** The findings whose notice the trader has closed. */
   closed: WeakSet<Finding>;
   shown?: { key: SnackbarKey; findings: Finding[] };
-  /** How many the last look has left. */
+  /** How many findings the last look has left. */
   left?: number;
   looking?: ReturnType<typeof setInterval>;
 }
@@ -34,11 +34,11 @@ const findingsOf = perPage((): Findings => ({ byAccount: new Map(), closed: new 
 export const lastFindings = (cache: QueryClient, accountId: number): Finding[] =>
   findingsOf(cache).byAccount.get(accountId) ?? [];
 
-/** Whether he has been told that pressing opens the option there against the last exit. */
+/** Whether the trader has been told that pressing opens the option at this account against the last exit. */
 export const isWarnedOf = (cache: QueryClient, accountId: number, tradingSymbol: TradingSymbol): boolean =>
   lastFindings(cache, accountId).some(({ undoes }) => undoes?.includes(tradingSymbol));
 
-/** Takes what a pass has found at an account in place of what the last one has. Answers what is news. */
+/** Replaces what the last pass has found at an account by what this one has found. Answers which findings are new. */
 export const keepFindings = (cache: QueryClient, accountId: number, found: readonly Finding[]): Finding[] => {
   const last = lastFindings(cache, accountId);
   const known = ({ notice, cure }: Finding) =>
@@ -48,7 +48,7 @@ export const keepFindings = (cache: QueryClient, accountId: number, found: reado
   return kept.filter((finding) => !last.includes(finding));
 };
 
-/** One press helps all accounts, or opens something at each of them. */
+/** One advice for all accounts, since a press acts at each. A warning of what it would open comes first. */
 const adviceOf = (findings: readonly Finding[]) => {
   const [warning, ...others] = findings.filter(({ undoes }) => undoes?.length);
   const advised = warning ?? findings.find(({ advice }) => advice);
@@ -59,7 +59,7 @@ const adviceOf = (findings: readonly Finding[]) => {
 const noticeFor = ({ notice, brokerId }: Finding, accounts: string): string =>
   notice.replace(`for ${brokerId}`, () => `for ${accounts}`);
 
-/** Accounts of which the same is said share a sentence, but for what pressing would undo at one of them. */
+/** Groups findings that say the same, to share a sentence. One where pressing would undo an exit keeps its own. */
 const alike = (findings: readonly Finding[]): Finding[][] => {
   const groups = new Map<string, Finding[]>();
   for (const finding of findings) {
@@ -72,20 +72,20 @@ const alike = (findings: readonly Finding[]): Finding[][] => {
 const labelsOf = (findings: readonly Finding[]): string =>
   [...new Set(findings.map(({ brokerId }) => brokerId))].join(', ');
 
-/** One notice for all accounts: standing notices leave the others little room. */
+/** Draws one notice for all accounts, since standing notices leave others little room. */
 const draw = (state: Findings): void => {
   const { byAccount, closed, shown } = state;
   const findings = [...byAccount.values()].flat().filter((finding) => !closed.has(finding));
   const isAnyGone = findings.length !== state.left;
   state.left = findings.length;
   if (shown && findings.length > 0 && findings.every((one) => shown.findings.includes(one))) {
-    // What closes one account's positions closes those of the others as well, a moment later.
+    // While findings disappear the notice stays: what closes one account's positions soon closes the others', too.
     if (findings.length === shown.findings.length || isAnyGone) return;
   }
   state.shown = undefined;
   if (shown) closeSnackbar(shown.key);
   if (findings.length === 0) return;
-  // It is told with the first: the screen cuts the end of a long notice.
+  // The advice stands beside the first finding that it concerns, since the screen cuts the end of a long notice.
   const { advised, advice } = adviceOf(findings);
   const sentences = alike(findings).map((group) => {
     const notice = noticeFor(group[0]!, labelsOf(group));
@@ -95,7 +95,7 @@ const draw = (state: Findings): void => {
     variant: findings.some(({ variant }) => variant === 'error') ? 'error' : 'warning',
     brokerId: labelsOf(findings),
     persist: true,
-    // The one before may still be fading.
+    // The notice before this one may still be fading.
     preventDuplicate: false,
     onClose: () => {
       if (state.shown?.key !== key) return;

@@ -8,7 +8,7 @@ import { mtmMultiplierRulesKey } from '../keys';
 import type { MtmMultiplierRule } from '../records';
 import { storedMtmMultiplierRules } from '../storedKeys';
 
-/** Nothing for what is missing, empty or no number. */
+/** A typed value as a number; nothing if it is missing, empty or no number. */
 export const toOptionalNumber = (value: unknown): number | undefined =>
   value === null || String(value).trim() === '' || Number.isNaN(Number(value)) ? undefined : Number(value);
 
@@ -27,7 +27,7 @@ export const addMtmMultiplierRule = (cache: QueryClient, rule: MtmMultiplierRule
 
 const withoutPlace = (rule: MtmMultiplierRule): string => JSON.stringify({ ...rule, id: '' });
 
-/** Finds the rule wherever it stands now: since it was shown, another may have fired and left it its id. */
+/** Finds the rule by its content: its id is a place in the list, which may have changed since the rule was shown. */
 export const removeMtmMultiplierRule = (cache: QueryClient, rule: MtmMultiplierRule): void => {
   const rules = mtmMultiplierRules(cache);
   const place = rules.findIndex((listed) => withoutPlace(listed) === withoutPlace(rule));
@@ -71,7 +71,7 @@ export interface Reach {
 const isBeyond = (rule: MtmMultiplierRule, value: number, level: number, initial = 0): boolean =>
   (rule.direction ?? (level > initial ? 'ABOVE' : 'BELOW')) === 'ABOVE' ? value >= level : value <= level;
 
-/** Nothing while the primary's MTM has not reached the rule's level, or when the level cannot be read. */
+/** How the primary's MTM has reached the rule's level; nothing while it has not, or if the level cannot be read. */
 export const reachOf = (rule: MtmMultiplierRule, mtm: number): Reach | undefined => {
   if (rule.isApplied) return undefined;
   if (rule.reachType === 'MTM') {

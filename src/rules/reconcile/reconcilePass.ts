@@ -63,20 +63,20 @@ interface Pass {
   primary: BrokerAccount;
   placeOrderLegs: PlaceOrderLegs;
   isAutoReconcile: boolean;
-  /** Only such a pass asks the brokers and places orders. Any other reports what the page knows. */
+  /** Whether the pass asks the brokers and places orders. Any other pass only reports what the page knows. */
   isCorrecting: boolean;
   /** When the reading of the primary began, by `performance.now()`. */
   since: number;
-  /** By account, as they were when the pass began. */
+  /** The orders that rested at each account when the pass began. */
   resting: Map<number, RestingOrders>;
 }
 
 type Reports = ReturnType<typeof reportsOn>;
 
-/** Of positions: what the page knows of them as well. */
+/** What a pass needs of an account's positions, read from the broker or known to the page. */
 type Known = Pick<PositionsReading, 'held' | 'lacks'>;
 
-/** Nothing where the page does not know them; a broker that does not tell them fails. */
+/** The positions of an account; nothing where the page does not know them. Fails if the broker does not tell them. */
 const positionsOf = async (
   { cache, isCorrecting }: Pass,
   account: BrokerAccount,
@@ -86,7 +86,7 @@ const positionsOf = async (
   return held && { held, lacks: () => false };
 };
 
-/** Some brokers answer with it once a second only. */
+/** The order book of an account. It is not read twice in a pass, since some brokers send it only once a second. */
 const orderBookOf = async ({ cache, isCorrecting, resting }: Pass, account: BrokerAccount) =>
   isCorrecting && !resting.get(account.id)?.isRead
     ? readOrderBook(account).catch(() => undefined)
@@ -95,7 +95,7 @@ const orderBookOf = async ({ cache, isCorrecting, resting }: Pass, account: Brok
 const waitsForOrders = ({ cache, isAutoReconcile }: Pass): boolean =>
   isAutoReconcile && waitsForPendingOrders(cache);
 
-/** The account as it is now. Nothing when it has left the family, or the page has another primary, meanwhile. */
+/** The account as it is now. Nothing if it has left the family meanwhile, or if the page has another primary. */
 const stillInFamily = ({ cache, primary }: Pass, accountId: number): BrokerAccount | undefined =>
   isTradingOnPaper(cache) || cache.getQueryData(primaryBrokerKey)?.id !== primary.id
     ? undefined
@@ -103,7 +103,7 @@ const stillInFamily = ({ cache, primary }: Pass, accountId: number): BrokerAccou
 
 /** Why an account's corrections have to wait. */
 const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefined) => {
-  // The readings may not show such an order yet, and it would fill beside the correction.
+  // The readings may not show an order yet that has left since they began, and it would fill beside the correction.
   const hasOrdered = ({ id }: BrokerAccount) => hasOrderedSince(pass.cache, id, pass.since);
   if (pass.isCorrecting && [pass.primary, account].some(hasOrdered))
     return pass.isAutoReconcile ? 'putOff' : 'pendingOrders';
@@ -118,7 +118,7 @@ const ordersOfPrimary = ({ cache, primary }: Pass, tradingSymbol: TradingSymbol)
   return [ordersOn('BUY'), ordersOn('SELL')] as const;
 };
 
-/** Of an account's exits: what is on its way or rests may fill yet, or has filled and the positions lack it. */
+/** How many units of an account's exits have failed. Units on their way or at rest may fill, or have filled unseen. */
 const unitsFailed = (
   cache: QueryClient,
   accountId: number,
@@ -130,9 +130,9 @@ const unitsFailed = (
 };
 
 /**
- * Whether a correction would open again what an exit has closed at the account, while the primary's own exit has failed,
- * rests or has turned its position round, or an order from before an exit of everything has opened one since. Only the
- * trader knows which of the two he wants.
+ * Whether a correction would open again what an exit has closed at the account. This is so where the primary's own exit
+ * has failed, rests or has turned its position round, and where an order from before an exit of everything has opened a
+ * position at the primary since. Only the trader knows which of the two accounts stands as he wants.
  */
 const undoesExit = (
   pass: Pass,
@@ -145,7 +145,7 @@ const undoesExit = (
   if (net === 0 || action !== (net > 0 ? 'BUY' : 'SELL')) return false;
   const [buys, sells] = ordersOfPrimary(pass, ofPrimary);
   const [exits, entries] = net > 0 ? [sells, buys] : [buys, sells];
-  // What has failed at the account as well it has not closed.
+  // Units whose exit has failed at the account as well have not been closed there.
   const missed = exits.goal.missing * multiplierOf(account, readSymbol(tradingSymbol).underlying);
   const hasMissed = missed > unitsFailed(pass.cache, account.id, tradingSymbol, net > 0 ? 'SELL' : 'BUY');
   return hasMissed || entries.goal.isReversed || entries.isLeftOver(Math.abs(net));
@@ -162,7 +162,7 @@ const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], holdi
   const hidden = hiddenUnits(cache, account);
   const orders = legs.map((leg) => {
     const held = netOf(holdings, leg.tradingSymbol);
-    // An exit is cut to what the page shows.
+    // An exit is cut to what the page shows, so a correction of hidden units is not marked as one.
     const isExit = onlyCloses(leg, held) && !hidden.has(leg.tradingSymbol);
     return { ...leg, positionBroker: account, corrects: { held }, isExit };
   });
@@ -181,8 +181,9 @@ const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], holdi
 };
 
 /**
- * What is left of the corrections beside orders that wait at a broker, or whose fills the positions do not show yet: these
- * would do the same once more. Of an exit that leaves nothing the placement core itself takes back what rests.
+ * The corrections without what other orders already do: orders that wait at a broker, or whose fills the positions do
+ * not show yet. An exit that leaves nothing keeps its size, since the placement core itself takes back what rests
+ * beside it.
  */
 const withoutDoubles = (
   pass: Pass,
@@ -196,7 +197,7 @@ const withoutDoubles = (
   return legs.flatMap((leg) => {
     const { tradingSymbol } = leg;
     const isLate = holdings.lacks(tradingSymbol) || expected.lacks(symbolAtPrimary(account, tradingSymbol));
-    // The broker may never have had an exit without an answer, and no order book shows it.
+    // An exit without an answer may never have reached the broker, and no order book shows it.
     const isUnclear = sideOrdersOf(cache, account.id, tradingSymbol, leg.action).restingIds.includes('');
     const accounts = { account, primaryId: primary.id };
     if (isLate || isUnclear || isBeingClosed(cache, leg, accounts, resting)) return [];
@@ -209,16 +210,16 @@ const withoutDoubles = (
   });
 };
 
-/** Where an account stands otherwise than its primary. */
+/** How the positions of an account differ from those of its primary. */
 interface Difference {
   account: BrokerAccount;
   expected: Known;
   holdings: Known;
-  /** What would bring it in line. */
+  /** The orders that would bring the account in line. */
   legs: OrderLeg[];
-  /** Of these: what the trader is told of. */
+  /** Those of `legs` of which the trader is told. */
   told: OrderLeg[];
-  /** Those that its broker has refused lately. */
+  /** Those of `legs` that the account's broker has refused lately. */
   refused: RefusedCorrection[];
   isOwed: (leg: OrderLeg) => boolean;
   isUndoing: (leg: OrderLeg) => boolean;
@@ -228,7 +229,7 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   const { cache, isAutoReconcile, isCorrecting } = pass;
   if (isStopped(cache, listed.id)) return report.stopped();
 
-  // In the other order, an order that fills between the two would show in neither.
+  // The order book is read first: in the other order, an order that fills between the two would show in neither.
   const book = waitsForOrders(pass) ? await orderBookOf(pass, listed) : undefined;
   const holdings = await positionsOf(pass, listed);
   const account = stillInFamily(pass, listed.id);
@@ -242,7 +243,7 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   if (unsized.length > 0) report.failed(`The lot size is unknown of ${unsized.join(', ')}.`);
   if (legs.length === 0) return isAutoReconcile || unsized.length > 0 ? undefined : report.inLine();
 
-  // Of an exit that the primary owes another notice tells, and nothing is to be pressed.
+  // An exit that the primary owes has a notice of its own, and the trader need not press anything.
   const lotSizeOf = lotSizes(cache.getQueryData(indexContractExpirationsKey));
   const isOwed = (leg: OrderLeg) => {
     const owed = owedByPrimary(cache, leg, { account, primaryId: pass.primary.id });
@@ -267,7 +268,7 @@ const orderCorrections = async (pass: Pass, difference: Difference, report: Repo
   const { held } = holdings;
   const wanted = legs.filter((leg) => !isAutoReconcile || !isUndoing(leg));
   const possible = withoutDoubles(pass, account, wanted, [expected, holdings]);
-  // One that rests is a pending order.
+  // An exit that rests is reported as a pending order instead.
   const accounts = { account, primaryId: pass.primary.id };
   const owed = legs.filter((leg) => isOwed(leg) && !isBeingClosed(cache, leg, accounts, pass.resting));
   if (owed.length > 0 && !isAutoReconcile) report.owed(owed);
@@ -276,7 +277,7 @@ const orderCorrections = async (pass: Pass, difference: Difference, report: Repo
   const refusalOf = ({ tradingSymbol }: OrderLeg) =>
     refused.find(({ leg }) => leg.tradingSymbol === tradingSymbol);
   const mustWait = (leg: OrderLeg) => performance.now() < (refusalOf(leg)?.until ?? 0);
-  // What a press would open against the last exit waits for another one, once he has been told.
+  // What would open something against the last exit waits for another press, once the trader has been warned.
   const isWanted = (leg: OrderLeg) =>
     onlyCloses(leg, netOf(held, leg.tradingSymbol)) ||
     (!mustWait(leg) && (!isUndoing(leg) || isWarnedOf(cache, account.id, leg.tradingSymbol)));
@@ -315,7 +316,7 @@ const reporting = async (
 const runPass = async (pass: Pass, family: BrokerAccount[], report: Reports): Promise<void> => {
   const { cache, primary, isAutoReconcile, isCorrecting, resting } = pass;
   const readResting = async ({ id }: BrokerAccount) => resting.set(id, await readRestingOrders(cache, id));
-  // In this order: what fills between the two readings is in the positions.
+  // The resting orders are read first, so that the positions contain what fills between the two readings.
   if (isCorrecting) await Promise.all([primary, ...family].map(readResting));
   const expected = await positionsOf(pass, primary);
   if (!expected) return;
@@ -346,7 +347,7 @@ export const reconcileSecondaryBrokers = async (
     if (!isAutoReconcile) enqueueSnackbar(notice, { variant: 'warning' });
     return;
   }
-  // Without an answer the pass goes by what the page shows.
+  // If a broker does not answer, the pass goes by what the page shows.
   await Promise.allSettled([primary, ...family].map((account) => learnHiddenUnits(cache, account)));
   const isCorrecting =
     !isAutoReconcile ||

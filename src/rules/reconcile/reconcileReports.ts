@@ -40,7 +40,7 @@ const optionsOf = (legs: readonly OrderLeg[]): string => {
   return names.join(', ') + (others > 0 ? ` and ${others} more` : '');
 };
 
-/** He can press for all options alone. */
+/** What to press. That acts on all options, so the advice names those that it would open against the last exit. */
 const adviceOn = (legs: readonly OrderLeg[], undoing: readonly OrderLeg[], hasPressed: boolean): string => {
   if (undoing.length === 0) return BY_BUTTON;
   if (undoing.length < legs.length)
@@ -61,12 +61,12 @@ interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere' | 'advice'
   system?: SystemNotice;
 }
 
-/** The accounts whose last pass an order on its way has put off. */
+/** The accounts whose last pass was put off because of an order on its way. */
 const accountsPutOff = perPage(() => new Set<number>());
 
 /**
- * Says at once what a pass by hand finds. What an automatic one finds is kept until its step ends, and so is what the next
- * press would do against the last exit.
+ * Tells what a pass finds. The findings of a pass by hand are shown at once. Those of an automatic pass are kept until
+ * its step ends, and so are warnings of what the next press would do against the last exit.
  */
 const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: boolean) => {
   const found: (Finding & Telling)[] = [];
@@ -93,7 +93,7 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
     isOff,
     notifySystem,
     tell,
-    /** What the last pass has found stands until the next one. */
+    /** Lets what the last pass has found stand until the next one. */
     keepLast: () => void found.push(...lastFindings(cache, account.id)),
     end: () => {
       if (!isAutoReconcile && found.length === 0) return;
@@ -104,8 +104,8 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
 };
 
 /**
- * What the user hears of one account in a pass: in the page and, if he wishes, from the system. Of an automatic pass he
- * hears what is out of line, and that once.
+ * The notices on one account in a pass, shown in the page and, if the user wishes, by the system. An automatic pass
+ * only tells what is out of line, and that once.
  */
 export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: boolean) => {
   const user = accountLabel(account);
@@ -134,7 +134,7 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
   };
   const pendingOrders = (leftOut: readonly OrderLeg[]): void => {
     const notice = `Pending orders found for ${user}. Skipping reconciliation.`;
-    // The pass may have waited for one that the page does not count as open: then the next pass tells.
+    // The pass may have waited for an order that the page does not count as open: only the next pass can tell then.
     const isKnown = hasOpenOrders(cache, account.id);
     tellLeftOut(leftOut, notice, {
       system: { title: SKIPPED, message: notice },
@@ -154,10 +154,10 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       tell(notice, { system: { title: SKIPPED, message } });
     },
     pendingOrders,
-    /** Once it has, the account is in line. */
+    /** Once the primary has closed this, the account is in line. */
     owed: (leftOut: readonly OrderLeg[]) =>
       tell(`Not reconciled for ${user}: the primary account still has to close ${optionsOf(leftOut)}.`),
-    /** An order has come in between, or has been on its way for long, perhaps all day. */
+    /** An order is on its way, perhaps only for a moment. The trader is told if it puts off the next pass as well. */
     putOff: (leftOut: readonly OrderLeg[]) => {
       accountsPutOff(cache).add(account.id);
       if (wasPutOff) pendingOrders(leftOut);
@@ -172,7 +172,7 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       const others = leftOut.filter((leg) => !isWaiting(leg));
       const system = { title, message };
       if (others.length === 0) return tellLeftOut(leftOut, finding, { system });
-      // A rule may have moved on meanwhile: then others are meant, and the next pass names them.
+      // If a rule has moved the positions on meanwhile, other options are out of line, and the next pass names them.
       const isThere = () =>
         outOfLineNow(cache, account.id, isAutoReconcile ? 'amiss' : 'legs').some(
           (leg) =>
@@ -198,7 +198,7 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       cache.setQueryData(reconcileIsResetKey, false);
       console.error(`Failed to reconcile for broker ${account.brokerName || account.id}:`, failure);
       const notice = `An error occurred while reconciling for ${user}.`;
-      // The account is asked again, in line or not, for as long as any is to be corrected.
+      // While any account has to be corrected, each pass asks this one again, in line or not, and the notice stands.
       tell(notice, { variant: 'error', isThere: () => isOff() || needsReconcile(cache) });
     },
     end,

@@ -3,17 +3,17 @@ import type { OrderLeg } from '../../execution';
 import { forgetRefusal, refusalOf } from '../../execution/underway';
 import { perPage } from '../../model';
 
-/** A correction that was ordered and is due all the same: its broker has refused it. */
+/** A correction that was ordered and is still due, because its broker has refused it. */
 export interface RefusedCorrection {
   leg: OrderLeg;
   pause: number;
-  /** On the page's clock. No automatic pass orders it before. */
+  /** On the page's clock. No automatic pass orders the correction before then. */
   until: number;
 }
 
 /** Over by the next pass: often the broker was only asked too early, as for a sale before its hedge had filled. */
 const FIRST_PAUSE_MS = 3000;
-/** Margin comes back unheard. */
+/** The longest pause. Orders are still tried now and then, since nothing tells when margin is free again. */
 const LONGEST_PAUSE_MS = 300_000;
 
 const orderedOn = perPage(() => new Map<number, RefusedCorrection[]>());
@@ -29,7 +29,7 @@ const ofOption =
 const reasonOf = (cache: QueryClient, accountId: number, { action: side, tradingSymbol }: OrderLeg) =>
   refusalOf(cache, accountId, { side, tradingSymbol });
 
-/** One that is not due any more, or not to the same extent, is forgotten, and so is one that its broker has not refused. */
+/** The corrections that the broker has refused and that are still due in the same size. All others are forgotten. */
 export const refusedCorrections = (
   cache: QueryClient,
   accountId: number,
@@ -46,7 +46,7 @@ export const refusedCorrections = (
   return refused;
 };
 
-/** The same one is ordered less and less often: in a market that stands still, orders stop. */
+/** The same correction is ordered less and less often: in a market that stands still, orders stop. */
 export const noteOrdered = (cache: QueryClient, accountId: number, legs: readonly OrderLeg[]): void => {
   const before = orderedAt(cache, accountId);
   for (const { action: side, tradingSymbol } of legs)
@@ -60,7 +60,7 @@ export const noteOrdered = (cache: QueryClient, accountId: number, legs: readonl
   orderedOn(cache).set(accountId, [...others, ...ordered]);
 };
 
-/** Why, in the broker's words. */
+/** Why the broker has refused the corrections, in its own words. */
 export const reasonOfRefusal = (
   cache: QueryClient,
   accountId: number,

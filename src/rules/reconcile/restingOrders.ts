@@ -12,7 +12,7 @@ import { type BrokerAccount, primaryBrokerKey, readSymbol, type TradingSymbol } 
 /** The program's orders that wait at an account's broker. */
 export interface RestingOrders {
   own: ListedOrder[];
-  /** The page's order book is the broker's own answer now. */
+  /** Whether the page's order book is the broker's own answer of this moment. */
   isRead: boolean;
 }
 
@@ -31,7 +31,7 @@ const unitsOf = (orders: readonly ListedOrder[], side: OrderLeg['action'], tradi
     .filter((order) => order.side === side && order.tradingSymbol === tradingSymbol)
     .reduce((sum, { unfilled }) => sum + unfilled, 0);
 
-/** Whether an order may still fill at the account or, as it would be copied, at the primary. */
+/** Whether an order may still fill at the account, or at the primary, from where its fill would be copied. */
 export const hasOpenOrders = (cache: QueryClient, accountId: number): boolean =>
   [accountId, cache.getQueryData(primaryBrokerKey)?.id].some(
     (id) => id !== undefined && orderBookOf(cache, id)?.open().length,
@@ -52,8 +52,8 @@ export const waitingCopies = (
 const opposite = { BUY: 'SELL', SELL: 'BUY' } as const;
 
 /**
- * Whether an exit that rests at the account or at the primary is closing what the correction would open. The page may count
- * one that has ended unheard.
+ * Whether an exit that rests at the account or at the primary is closing what the correction would open. The page may
+ * count an exit whose end it has not heard of, so the broker's order book decides where it has been read.
  */
 export const isBeingClosed = (
   cache: QueryClient,
@@ -73,8 +73,9 @@ export const isBeingClosed = (
 };
 
 /**
- * How much of what the correction would open the primary is still to close, in the account's units: the account has closed
- * it before. What is not sent for now, such as the exit of a target whose price has gone back, may be kept all day.
+ * How much of a correction the primary itself still has to close, in the account's units. The account has closed these
+ * units already, and the correction would open them again. An exit that is not sent for now does not count: that of a
+ * target whose price has gone back, for example, may be kept all day.
  */
 export const owedByPrimary = (
   cache: QueryClient,
@@ -88,8 +89,8 @@ export const owedByPrimary = (
 };
 
 /**
- * How much of a correction orders that rest at the account may still fill themselves, in units. Those that rest at the
- * primary as well are copies of each other.
+ * How many units of a correction may still be filled by orders that rest at the account. Orders that rest at the
+ * primary as well do not count, since the two are copies of each other.
  */
 export const restingBeside = (
   { action, tradingSymbol }: OrderLeg,

@@ -22,7 +22,7 @@ import type { PlaceOrderLegs } from './reconcilePass';
 import type { SaveAccount } from './saveAccount';
 
 const POLL_MS = 6000;
-/** A broker may take half a minute to answer, and the dialog comes after several rounds only. */
+/** When a notice tells of a late broker: it may take half a minute, and the dialog comes only after several rounds. */
 const LATE_MS = 6000;
 const INITIATING = 'Initiating safe exit process for broker';
 
@@ -39,11 +39,11 @@ interface Found extends Pick<ExitRound, 'hasCancelled'> {
 }
 
 /**
- * Takes one account out of trading. It lives from the raising of the account's stop flag to its lowering, through
- * every giving up and retry.
+ * Takes one account out of trading. The object lives for as long as the account's stop flag is raised, through every
+ * failure and retry.
  */
 export class SafeExit {
-  /** They outlive a reload of the page. */
+  /** The wishes outlive a reload of the page. */
   readonly wishes: SafeExitWishes = {};
   /** Names the rounds that are running. Rounds that find another name here have been called off. */
   #run: symbol | undefined;
@@ -64,7 +64,7 @@ export class SafeExit {
     };
   }
 
-  /** While its rounds run it only notes the wishes: two exits of the same rows would turn the account round. */
+  /** Begins the rounds; while they run, only notes the wishes: a second exit would turn the account round. */
   start({ clearSlTarget, switchOffWhenFlat }: SafeExitWishes): void {
     this.wishes.clearSlTarget ||= clearSlTarget;
     this.wishes.switchOffWhenFlat ||= switchOffWhenFlat;
@@ -76,16 +76,16 @@ export class SafeExit {
     void this.#rounds(this.#run);
   }
 
-  /** Stands in for one that a reload has cut off. */
+  /** Takes the place of a safe exit that a reload has cut off. */
   takeOver(wishes: SafeExitWishes): void {
-    // The account's own limit may have been faster.
+    // The account's own limit may have begun an exit before.
     if (this.#run) return;
     Object.assign(this.wishes, wishes);
     stopOrders(this.page().cache, this.account.id);
     this.#askUser({ broker: this.account });
   }
 
-  /** At the trader's wish. A limit that has begun it would at once begin the next one. */
+  /** Ends the exit at the trader's wish. Limits that have begun it are cleared: they would at once begin the next. */
   cancel(): void {
     const { account, wishes } = this;
     const { cache, saveAccount } = this.page();
@@ -114,7 +114,8 @@ export class SafeExit {
       try {
         const hasCancelled = poll === 0 || (!this.#hasExited && poll < LAST_POLL);
         const found = await this.#tellIfLate(this.#read(poll, hasCancelled));
-        // A broker that takes a few of its orders each time closes it in the end, and one that is behind shows it.
+        // The polls are counted anew while the exit gets on: a broker that takes a few orders each time closes
+        // everything in the end, and one that is behind will show it.
         if (this.#fewest < before || found.reading?.isBehind) poll = Math.min(poll, 1);
         if (this.#goesOn(run)) await this.#act(run, poll, { ...found, hasCancelled });
       } catch (failure) {
@@ -125,7 +126,7 @@ export class SafeExit {
     }
   }
 
-  /** Takes up the account as the page has it now, and ends an exit that can no longer trade on it. */
+  /** Reads the account anew from the page, and ends an exit that can no longer trade on it. */
   #goesOn(run: symbol): boolean {
     if (this.#run !== run) return false;
     const { cache } = this.page();
@@ -233,8 +234,8 @@ export class SafeExit {
   }
 
   /**
-   * The stop flag stays up until he has decided. What has been sent may have left the account flat, and still on: a
-   * retry switches it off then, too.
+   * Asks the trader what to do; the stop flag stays raised until he has decided. The orders that were sent may have
+   * left the account flat but still switched on, so a retry then switches it off as well.
    */
   #askUser(entry: FailedBrokerEntry): void {
     this.wishes.switchOffWhenFlat = true;

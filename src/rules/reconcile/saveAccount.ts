@@ -32,8 +32,8 @@ export const useSaveAccount = (): SaveAccount => {
 export type LogInAccount = (account: BrokerAccount) => Promise<void>;
 
 /**
- * Logs an account in as the start of the page does, and names it where its broker refuses. The page trades with the new
- * session at once.
+ * Logs an account in, as the start of the page does. If its broker refuses, a notice names the account. The page trades
+ * with the new session at once.
  */
 export const useLogInAccount = (): LogInAccount => {
   const cache = useQueryClient();
@@ -44,14 +44,14 @@ export const useLogInAccount = (): LogInAccount => {
     const login = await openSession(account);
     if ('isError' in login) {
       const notice = `Not logged in. Generate its token: ${login.message}`;
-      // Other accounts may have to say the same.
+      // The key names the account, since other accounts may have to say the same.
       const key = `${account.id} ${notice}`;
       enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account), key });
       return;
     }
     refreshPrimaryBroker(accountsOf(cache));
     const saved = (await saveSessions(cache)).find(({ id }) => id === ownId(account));
-    // Of the others the page may know more than a late answer does.
+    // Only this account is taken from the answer. Of the others the page may know more than a late answer does.
     if (saved) refreshPrimaryBroker(accountsOf(cache).map((one) => (ownId(one) === saved.id ? saved : one)));
     const notice = 'The account service has not saved the new sessions. It is asked again';
     if (isSessionUnsaved(account)) enqueueSnackbar(notice, { variant: 'warning' });

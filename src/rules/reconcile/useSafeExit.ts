@@ -18,7 +18,7 @@ interface Exits {
 
 const exitsOn = perPage((): Pick<Exits, 'byAccount'> => ({ byAccount: new Map() }));
 
-/** Running exits work with the stores that were drawn last: a change of the trading mode builds them anew. */
+/** Gives running exits the page of the last drawing, since a change of the trading mode builds its stores anew. */
 const exitsOf = (page: ExitPage): Exits => Object.assign(exitsOn(page.cache), { page });
 
 const exitOf = (exits: Exits, account: BrokerAccount): SafeExit => {
@@ -47,8 +47,8 @@ export const useSafeExit = () => {
   return {
     executeSafeExit,
     /**
-     * Accounts whose safe exit the last page has not ended stay stopped until the user decides. Answers those that cannot be
-     * exited any more.
+     * Accounts whose safe exit the last page has not ended stay stopped until the user decides. Answers those that
+     * cannot be exited any more, because they are the primary now.
      */
     takeOverAll: (accounts: readonly BrokerAccount[]): BrokerAccount[] => {
       const wishesNow = () => [...exitsOf(page).byAccount].map(([id, { wishes }]) => [id, wishes] as const);

@@ -16,9 +16,9 @@ import { accountsOf, tellAbout } from './family';
 import { useSafeExit } from './useSafeExit';
 
 /**
- * To be drawn before anything that trades. A reload drops the orders that have not left, and with it end the price rules: the
- * next page names them. It goes on with the exits that its accounts owe, and keeps those stopped that were being exited until
- * the user decides.
+ * Takes up what a reload has cut off. This hook has to run before anything trades. A reload drops the orders that have
+ * not left, and ends the price rules; a notice on the next page names these. The next page also goes on with the exits
+ * that its accounts owe. Accounts that were being exited stay stopped until the user decides.
  */
 export const useWhatReloadCutOff = (): void => {
   const cache = useQueryClient();
@@ -28,7 +28,7 @@ export const useWhatReloadCutOff = (): void => {
   const { data: settings } = useUserSettings();
   // Who trades on paper may have no account.
   const isReady = Boolean(accounts?.data.length) || setting(settings, 'isPaperMode');
-  // An exit finds its rule by the mark that this gives each.
+  // These hooks load the rules, and give each rule the mark by which an exit finds it.
   usePairRules();
   useChurning();
   useCalendar();

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { isValidValue, positionsStoryKey, primaryBrokerKey } from '../../model';
 import { readSlTarget } from '../../orderupdates/page';
 
-/** Whether an open position of the primary has one, be it the program's or at the broker. */
+/** Whether an open position of the primary has a stop loss, watched by the program or standing at the broker. */
 export const hasStopLosses = (cache: QueryClient): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
   const story = primary && cache.getQueryData(positionsStoryKey(primary.id))?.data;

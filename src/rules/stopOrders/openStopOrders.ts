@@ -11,7 +11,7 @@ import {
 import { isOpen, type ReportedOrder, readOrders, withdrawOrder, xtsFormat } from '../../orderupdates/page';
 import { areStopsAtBroker } from './areStopsAtBroker';
 
-/** The primary's orders, as the page has its book. */
+/** The primary's orders, as the page's order book shows them. */
 export const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOrder[] =>
   readOrders(xtsFormat, cache.getQueryData(orderBookKey(primary.id))?.data);
 
@@ -26,8 +26,8 @@ const unfilledOf = (orders: readonly ReportedOrder[], row: PositionsStoryRow) =>
     .reduce((sum, order) => sum + order.unfilled, 0);
 
 /**
- * What exits that rest at the broker are to close of a position: no stop order stands beside them. He may have made them
- * smaller in the order book.
+ * How many units of a position the exits that rest at the broker still have to close. No stop order stands beside them
+ * for these units. The trader may have made such an exit smaller in the order book.
  */
 export const restingBeside = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): number => {
   const { restingExits } = exitsOf(cache, primary, row);
@@ -37,8 +37,8 @@ export const restingBeside = (cache: QueryClient, primary: BrokerAccount, row: P
 };
 
 /**
- * A position as it will be when the exits on their way and those that rest have filled, and when the story shows the stop
- * orders that the order book tells to be filled.
+ * A position as it will be once the exits on their way and those that rest have filled, and once the story shows all
+ * stop orders that have filled by the order book.
  */
 export const leftOf = (
   cache: QueryClient,
@@ -54,7 +54,7 @@ export const leftOf = (
   return { ...row, netQuantity: Math.sign(netQuantity) * Math.max(0, Math.abs(netQuantity) - leaving) };
 };
 
-/** For positions that are being closed in full: a stop order that fills beside their exit would turn them round. */
+/** Cancels the stop orders of positions that are closed in full: beside the exit they would turn the position round. */
 export const cancelStopOrdersOf = (cache: QueryClient, instrumentIds: readonly InstrumentId[]): void => {
   const primary = cache.getQueryData(primaryBrokerKey);
   if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;

@@ -6,11 +6,11 @@ import { readQtyCode } from '../quantityCode';
 import { isOpenStopOrder, ordersOf, restingBeside } from './openStopOrders';
 import { isLeftToProgram, leaveToProgram } from './stopsLeftToProgram';
 
-/** The broker's order is limited to its stop price: after a jump over that it rests. */
+/** How long a passed stop order may fill by itself. Limited to its stop price, it rests if the price leaps over it. */
 const PATIENCE_MS = 3000;
-/** The order book is long, and a price moves many times a second. */
+/** The broker's orders are not counted more often: the order book is long, and a price moves many times a second. */
 const COUNT_AGAIN_MS = 500;
-/** For so long the fill of a stop order may pass for that of an exit that rests. */
+/** For so long the fill of a stop order may be taken for that of an exit that rests. */
 const TELL_APART_MS = 10_000;
 
 /** On the page's clock. */
@@ -20,7 +20,7 @@ interface PassedStop {
   countedAt: number;
 }
 
-/** A stop loss that is set anew has a record of its own. */
+/** Keyed by record, since a stop loss that is set anew has a record of its own. */
 const passedStops = new WeakMap<SlTargetRecord, PassedStop>();
 
 const passedStopOf = (record: SlTargetRecord): PassedStop => {
@@ -32,7 +32,7 @@ const passedStopOf = (record: SlTargetRecord): PassedStop => {
   return stop;
 };
 
-/** Some of the broker's orders may be triggered only later: those of a trailing stop loss follow it slowly. */
+/** Counts the triggered orders again: those of a trailing stop loss follow it slowly, and may be triggered later. */
 const countTriggered = (
   cache: QueryClient,
   { id: accountId }: BrokerAccount,
@@ -46,17 +46,17 @@ const countTriggered = (
   countTriggeredStops({ cache, accountId, tradingSymbol, side: closingSide(row) });
 };
 
-/** Where other exits rest for all of the position, no stop order stands beside them. */
+/** Whether other exits rest for all of the position. Then no stop order stands beside them. */
 const isHeldBack = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): boolean =>
   restingBeside(cache, primary, row) >= Math.abs(row.netQuantity);
 
-/** When the broker has filled what stood there of a stop loss for all, on the page's clock. */
+/** When the broker has filled the stop orders of a stop loss for a whole position, on the page's clock. */
 const filledAt = new WeakMap<SlTargetRecord, number>();
 
 export const noteFilledByBroker = (record: SlTargetRecord): void =>
   void filledAt.set(record, performance.now());
 
-/** Whether exits that rest have kept a part from it. The program closes that, wherever the price has gone since. */
+/** Whether resting exits kept a part from a filled stop loss. The program closes that, wherever the price has gone. */
 export const isHalfDone = (
   cache: QueryClient,
   primary: BrokerAccount,
@@ -67,7 +67,7 @@ export const isHalfDone = (
   return time !== undefined && performance.now() - time < TELL_APART_MS && isHeldBack(cache, primary, row);
 };
 
-/** Of a stop loss for a part of its position, an order that is partly filled has done its share. */
+/** The stop loss without what has filled of it, if it closes only a part of its position. */
 const withoutFilled = (
   cache: QueryClient,
   primary: BrokerAccount,
@@ -84,8 +84,8 @@ const withoutFilled = (
 };
 
 /**
- * A stop loss whose price is passed, as the program carries it out in the broker's place; nothing while the broker's
- * order may still fill by itself.
+ * A passed stop loss that the program has to carry out in the broker's place; nothing while the broker's order may
+ * still fill by itself.
  */
 export const missedByBroker = (
   cache: QueryClient,
@@ -102,7 +102,7 @@ export const missedByBroker = (
   return withoutFilled(cache, primary, row, record);
 };
 
-/** The price is on the right side of the stop loss: a later passing is a new one. */
+/** Has to be called while the stop loss is not passed, so that a later passing counts as a new one. */
 export const noteStopNotPassed = (record: SlTargetRecord | undefined): void => {
   if (record) passedStops.delete(record);
 };

@@ -12,7 +12,7 @@ import type { SlTargetRecord } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
 import { type QuantitySizes, quantityOf, readQtyCode, strikesAway } from '../quantityCode';
 
-/** What an order asks for. Its stop price is its limit, too. */
+/** The terms of a stop order. Its stop price is also its limit. */
 export interface StopOrderTerms {
   quantity: number;
   stopPrice: number;
@@ -27,7 +27,7 @@ export type StopOrderStep =
 interface StopOrderSizes extends QuantitySizes {
   /** Largest quantity of one order. */
   freezeQuantity: number;
-  /** What exits that rest are to close beside the position: a share is one of both. */
+  /** Units that resting exits have yet to close, which the position here lacks. A share is one of both together. */
   resting: number;
   /** The option's last price; 0 while there is none. */
   lastPrice: number;
@@ -50,9 +50,9 @@ export const isOwnStopLoss = ({ tag }: ReportedOrder): boolean => {
 const hasCode = ({ tag }: ReportedOrder, code: StopLossCode): boolean => tag.split(/\s+/)[1] === code;
 
 /**
- * What brings a position's open stop orders at the broker in line with its stop loss: together as large as the
- * record asks, at its price, and with the code of what is to follow when they fill. A new start of the program knows
- * no stop losses: until one is set or cleared, the orders of an open position stand as they are.
+ * The steps that bring a position's open stop orders at the broker in line with its stop loss. Together the orders get
+ * the size that the record asks for, its price, and the code of what follows when they fill. A new start of the program
+ * knows no stop losses: until one is set or cleared, the orders of an open position stand as they are.
  */
 export const planStopOrders = (
   { netQuantity }: PositionsStoryRow,
@@ -63,7 +63,7 @@ export const planStopOrders = (
   const size = Math.abs(netQuantity);
   const side = closingSide({ netQuantity });
   if (size > 0 && record?.value === undefined) {
-    // They are left from before the position changed its side.
+    // These orders are left from before the position changed its side.
     const stale = orders.filter((order) => order.side !== side && isOwnStopLoss(order));
     return stale.map((order) => ({ cancel: order }));
   }
@@ -76,7 +76,7 @@ export const planStopOrders = (
   const closing = orders.filter((order) => order.side === side);
   const wrong = orders.filter((order) => order.side !== side).map((order) => ({ cancel: order }));
   const standing = closing.reduce((sum, { unfilled }) => sum + unfilled, 0);
-  // While an order is being filled no other joins it: a share of what is left would come on top of what was asked.
+  // While an order fills, the orders keep their size: a share of the rest would come on top of what was asked.
   const isFilling = closing.some(({ quantity, unfilled }) => unfilled < quantity);
   const asked = isFilling ? standing : quantityOf(record?.qty, size + sizes.resting, sizes);
   const wanted = Math.min(asked, size);
@@ -99,7 +99,7 @@ export const planStopOrders = (
 const orderIn = (step: StopOrderStep): ReportedOrder | undefined =>
   'cancel' in step ? step.cancel : 'modify' in step ? step.modify : undefined;
 
-/** The order with the code, and as it is in all that is not named. */
+/** Gives an order the code, and changes its quantity and stop price only where they are named. */
 const changed = (
   order: ReportedOrder,
   code: StopLossCode,
@@ -107,8 +107,8 @@ const changed = (
 ): StopOrderStep => ({ modify: order, quantity, stopPrice, tag: withStopLossTag(order.tag, code) });
 
 /**
- * An order whose stop the price has leapt over rests at the broker, and would fill at once at a new price. It is withdrawn,
- * and a later run places the next one.
+ * Gives the orders the new stop price. If the price has leapt over an order's old stop price, the order rests, and
+ * would fill at once at a new one. So it is withdrawn, and a later run places the next one.
  */
 const reprice = (
   orders: ReportedOrder[],
@@ -127,7 +127,7 @@ const reprice = (
     );
 };
 
-/** The smallest orders go first; the first one that is larger than what is too much gives the rest. */
+/** Cancels the smallest orders first, and makes the first one smaller that is larger than what is still too much. */
 const shrink = (orders: ReportedOrder[], surplus: number, code: StopLossCode): StopOrderStep[] => {
   const steps: StopOrderStep[] = [];
   let left = surplus;
@@ -140,7 +140,7 @@ const shrink = (orders: ReportedOrder[], surplus: number, code: StopLossCode): S
   return steps;
 };
 
-/** The largest orders are filled up first; what no order can take becomes new ones. They keep their price. */
+/** Enlarges the largest orders first, and places new ones for what these cannot take. The stop price stays. */
 const grow = (
   orders: ReportedOrder[],
   missing: number,

@@ -33,7 +33,7 @@ const filledIn = (orders: readonly ReportedOrder[]): ReportedOrder[] =>
     ({ state, stopPrice, tag }) => state === 'filled' && stopPrice > 0 && readOrderTag(tag).isStopLoss,
   );
 
-/** The fills that are new and with which no stop order of their instrument is left: one for each instrument. */
+/** The last new fill of each instrument that has no open stop order left. */
 const lastFills = (orders: readonly ReportedOrder[], known: ReadonlySet<string>): ReportedOrder[] => {
   const waiting = new Set(orders.filter(isOpenStopOrder).map(({ instrumentId }) => instrumentId));
   const fills = filledIn(orders).filter(
@@ -42,7 +42,7 @@ const lastFills = (orders: readonly ReportedOrder[], known: ReadonlySet<string>)
   return [...new Map(fills.map((order) => [order.instrumentId, order])).values()];
 };
 
-/** The broker has closed a position, or the part of it that the stop loss asked for. */
+/** Tells of a stop loss that the broker has carried out, and arms the next one for what is left of the position. */
 const answerFill = (
   { instrumentId, tradingSymbol, averagePrice }: ReportedOrder,
   cache: QueryClient,
@@ -56,7 +56,8 @@ const answerFill = (
   const row = story?.find((position) => position.instrumentId === instrumentId);
   if (!row?.netQuantity) return;
   const stopLoss = readSlTarget(cache, 'sl', instrumentId);
-  // The fill may count beside positions that show it already: of a part something is left all the same.
+  // The positions may show the fill already, and it would be subtracted twice. So only a stop loss for the whole
+  // position ends here: after one for a part something is left in any case.
   if (readQtyCode(stopLoss?.qty).fraction === '1' && leftOf(cache, primary, row).netQuantity === 0) {
     if (stopLoss) noteFilledByBroker(stopLoss);
     return;
@@ -66,7 +67,7 @@ const answerFill = (
   writeSlTarget(cache, 'sl', instrumentId, record);
 };
 
-/** The filled stop-loss orders that the page has seen, of the account that was the primary then, if any were at its broker. */
+/** The stop-loss fills that the page has seen, and the primary of then, if its stop losses stood at the broker. */
 const fillsOn = perPage((): { seen?: { account?: number; ids: Set<string> } } => ({}));
 
 const idsOf = (orders: readonly ReportedOrder[]): Set<string> => new Set(orders.map(({ id }) => id));
@@ -75,7 +76,7 @@ const idsOf = (orders: readonly ReportedOrder[]): Set<string> => new Set(orders.
 export const answerStopFills = (cache: QueryClient): void => {
   const primary = cache.getQueryData(primaryBrokerKey);
   const book = primary && cache.getQueryData(orderBookKey(primary.id));
-  // What a fill has left is told by the positions.
+  // Only the positions tell what a fill has left.
   if (!book || !cache.getQueryData(positionsStoryKey(primary.id))) return;
   const fills = fillsOn(cache);
   if (!areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) {
@@ -85,7 +86,7 @@ export const answerStopFills = (cache: QueryClient): void => {
   const orders = readOrders(xtsFormat, book.data);
   const filled = filledIn(orders);
   const left = stopsOfLastPage(cache);
-  // What was filled before the page has seen the book is old news, unless it happened since the last page.
+  // Fills from before the page first saw the book are old news, unless they happened since the last page.
   const seen = fills.seen ?? {
     account: primary.id,
     ids: idsOf(filled.filter(({ id }) => !left.has(id))),

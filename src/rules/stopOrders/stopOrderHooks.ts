@@ -32,7 +32,7 @@ export const useSyncBrokerSlOrders = (): (() => Promise<void>) => {
   return () => syncOf(page).run(page);
 };
 
-/** Before another account becomes the primary: nothing would keep this one's stop orders in line any more. */
+/** Takes the stop orders back before another account becomes the primary: nothing would keep them in line any more. */
 export const useStopOrderRelease = () => {
   const page = useStopOrderPage();
   const { cache } = page;
@@ -50,7 +50,7 @@ export const useStopOrderRelease = () => {
   return { release, restore };
 };
 
-/** Does the same now and then while prices move, but not while positions do. */
+/** Checks the stop orders now and then while prices move, but not while the positions change. */
 export const useBrokerSlVerify = (): void => {
   const page = useStopOrderPage();
   const { isExecutingSlRef } = useTimeStoreContext();
@@ -62,7 +62,7 @@ export const useBrokerSlVerify = (): void => {
   useWhenChanged([atmValues], () => check());
 };
 
-/** No stop order fills beside an exit, whoever has ordered that. */
+/** Makes the primary's stop orders smaller for every exit, whoever has ordered that, so that none fills beside it. */
 export const useStopOrdersGivingWay = (): void => {
   const page = useStopOrderPage();
   const { cache } = page;
@@ -72,7 +72,7 @@ export const useStopOrdersGivingWay = (): void => {
   useEffect(() => listenForExits(cache, (...exit) => giveWay(...exit)), [cache]);
 };
 
-/** Once the program carries out its stop losses itself, those at the broker would close the positions a second time. */
+/** Takes the stop orders back once they are unwanted: beside the program's own stop losses they would close twice. */
 export const useStopOrderWithdrawal = (): void => {
   const page = useStopOrderPage();
   const { primaryBroker: primary } = useInstrumentStoreContext();

@@ -12,8 +12,8 @@ import type { SlTargetRecord } from '../../orderupdates';
 import { isRefusedStopLoss, type ReportedOrder, rejectionText } from '../../orderupdates/page';
 
 /*
- * Stop losses that were to stand at the broker, and that he has refused or not carried out. The program watches them
- * itself and places no order for them, until the trader or their trailing changes them.
+ * Stop losses that should stand at the broker, but that the broker has refused or not carried out. The program watches
+ * them itself and places no order for them, until the trader or their trailing changes them.
  */
 
 /** What a stop order was placed for. */
@@ -23,9 +23,9 @@ interface StopLoss {
 }
 
 interface Stops {
-  /** Left to the program. */
+  /** The levels that are left to the program. */
   levels: Map<InstrumentId, string>;
-  /** By order id, those of this page that the broker may still refuse. */
+  /** The stop losses whose orders this page has placed, by order id. The broker may still refuse these orders. */
   placed: Map<string, StopLoss>;
 }
 
@@ -45,7 +45,7 @@ export const isLeftToProgram = (
   const level = levels.get(instrumentId);
   if (level === undefined) return false;
   const isIt = record !== undefined && levelOf(record) === level;
-  // One that is blank for a moment comes back if its exit is refused.
+  // A stop loss that is blank for a moment comes back if its exit is refused.
   const isOver = netQuantity === 0 || (!isIt && isValidValue(record?.value));
   if (isOver) levels.delete(instrumentId);
   return isIt && !isOver;
@@ -60,7 +60,7 @@ export const noteRefused = (cache: QueryClient, primary: BrokerAccount, stopLoss
 export const notePlaced = (cache: QueryClient, orderId: string, stopLoss: StopLoss): void =>
   void stopsOf(cache).placed.set(orderId, stopLoss);
 
-/** A broker may take an order first, and refuse it later. */
+/** Finds the stop orders that the broker has taken first and refused later. */
 export const findRefused = (
   cache: QueryClient,
   primary: BrokerAccount,

@@ -41,7 +41,7 @@ import { findRefused, isLeftToProgram, notePlaced, noteRefused } from './stopsLe
 
 export interface StopOrderPage {
   cache: QueryClient;
-  /** What the user trades by default. */
+  /** The trader's default order quantity. */
   orderQuantity: number;
   setTimestamp: (orderId: string, time: number) => void;
 }
@@ -59,7 +59,7 @@ const isGrowing = (step: StopOrderStep): boolean => 'modify' in step && step.qua
 interface Placement {
   day: string;
   unanswered: number;
-  /** Of the orders that the broker has taken. */
+  /** The ids of the orders that the broker has taken. */
   ids: string[];
 }
 
@@ -79,10 +79,10 @@ export class StopOrderSync {
   #restsUntil = 0;
   /** The options of the exits that are being decided at this moment. */
   readonly #exited = new Set<TradingSymbol>();
-  /** The primary is about to change: nobody would keep a new stop order in line. */
+  /** Raised while the primary is about to change: nobody would keep a new stop order in line. */
   #isSuspended = false;
 
-  /** Never runs twice at a time: who asks during a run gets another one after it. */
+  /** Brings the stop orders in line. Never runs twice at a time: a call during a run causes another run after it. */
   run(page: StopOrderPage): Promise<void> {
     this.#isAskedAgain = this.#running !== undefined;
     this.#running ??= this.#runWhileAsked(page);
@@ -90,8 +90,9 @@ export class StopOrderSync {
   }
 
   /**
-   * Before an exit leaves: a stop order that fills beside it would turn the position round. The orders of an exit are
-   * decided in one go, and it is changed once for all of them: the broker counts every request.
+   * Makes the stop orders of an option smaller before an exit leaves: one that fills beside the exit would turn the
+   * position round. The orders of an exit are decided in one go, and each stop order is changed once for all of them,
+   * since the broker counts every request.
    */
   giveWay(page: StopOrderPage, tradingSymbol: TradingSymbol): void {
     if (this.#exited.size === 0) queueMicrotask(() => this.#reduceExited(page));
@@ -105,10 +106,10 @@ export class StopOrderSync {
     const primary = cache.getQueryData(primaryBrokerKey);
     if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
     const plans = planAll(page, primary).filter(({ row }) => exited.has(row.tradingSymbol));
-    // To make stop orders smaller is right whatever the order book says, and there is no time to read it.
+    // Making stop orders smaller is right whatever the order book says, and there is no time to read it.
     for (const step of plans.flatMap(({ steps }) => steps).filter(isReducing)) {
       change(step, cache, primary);
-      // It may have filled already, and what the exit has closed is not to begin anew at another strike.
+      // The stop order may have filled already, and what the exit has closed must not be opened anew at another strike.
       noteLeft(step, cache, primary);
     }
     this.#forgetShown(cache, primary);
@@ -116,7 +117,7 @@ export class StopOrderSync {
     if (unshown.length > 0) void this.#reduceUnshown(page, primary, unshown);
   }
 
-  /** What has only just been placed gives way as soon as the order book shows it. */
+  /** Makes newly placed stop orders smaller as soon as the order book shows them. */
   async #reduceUnshown(page: StopOrderPage, primary: BrokerAccount, plans: Plan[]): Promise<void> {
     await Promise.all(this.#unanswered);
     if (!(await readOrderBook(page.cache, primary))) return;
@@ -125,7 +126,7 @@ export class StopOrderSync {
       if (!this.#placements.has(row.instrumentId)) this.giveWay(page, row.tradingSymbol);
   }
 
-  /** Asked on every change of the market, this runs now and then. */
+  /** Called at every change of the market, but runs only now and then. */
   async check(page: StopOrderPage): Promise<void> {
     const start = performance.now();
     if (this.#running || start < this.#restsUntil) return;
@@ -147,8 +148,8 @@ export class StopOrderSync {
   }
 
   /**
-   * Takes them back, too, and places none until `resume`. Answers whether none is left, by the last order book that the
-   * broker has shown.
+   * Takes the stop orders back, too, and places none until `resume`. Answers whether none is left, by the last order
+   * book that the broker has shown.
    */
   async suspend(cache: QueryClient, primary: BrokerAccount): Promise<boolean> {
     this.#isSuspended = true;
@@ -166,7 +167,7 @@ export class StopOrderSync {
     await this.#running;
     await Promise.all(this.#unanswered);
     await readOrderBook(cache, primary);
-    // Once they are placed again, a late answer must not take them back.
+    // Once stop orders are placed again, a late answer must not take them back.
     if (!this.#isSuspended) return;
     await cancelAll(ownStopOrders(cache, primary), primary);
     // A cancellation that is taken may still be refused, and the order book tells of it a moment later.
@@ -199,11 +200,11 @@ export class StopOrderSync {
     if (!primary || !this.#mayPlace(cache, primary)) return;
     this.#forgetShown(cache, primary);
     if (planAll(page, primary).every(({ steps }) => steps.length === 0)) return;
-    // Without a working order stream the cached book would have every run place the same orders.
+    // If the order stream does not work, the cached book would make every run place the same orders.
     const isFresh = await readOrderBook(cache, primary);
-    // The user may have switched them off meanwhile.
+    // The user may have switched off stop losses at the broker meanwhile.
     if (!this.#mayPlace(cache, primary)) return;
-    // A stop loss that has been carried out asks for no other order.
+    // A stop loss that has been carried out needs no other order, so fills are answered first.
     answerStopFills(cache);
     this.#forgetShown(cache, primary);
     for (const { row, steps } of planAll(page, primary)) {
@@ -215,7 +216,7 @@ export class StopOrderSync {
     }
   }
 
-  /** What the broker has refused will never be shown, nor will what was placed on another day. */
+  /** Forgets placements that the order book shows, and those that it never will: refused ones, or of another day. */
   #forgetShown(cache: QueryClient, primary: BrokerAccount): void {
     const orders = ordersOf(cache, primary);
     findRefused(cache, primary, orders);
@@ -226,7 +227,7 @@ export class StopOrderSync {
     }
   }
 
-  /** Does not wait for the broker. The placement core tells the user of what is refused. */
+  /** Places the orders without waiting for the broker. The placement core tells the user of refused ones. */
   #place(row: PositionsStoryRow, placings: Placing[], page: StopOrderPage, primary: BrokerAccount): void {
     const { cache } = page;
     const placement: Placement = { day: utcDay(), unanswered: placings.length, ids: [] };
@@ -306,7 +307,7 @@ const reportUnplaced = ({ tradingSymbol }: PositionsStoryRow, primary: BrokerAcc
   enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
 };
 
-/** For contracts that do not say how much one order may hold. */
+/** Used for contracts that do not say how much one order may hold. */
 const USUAL_FREEZE_QUANTITY = 1800;
 
 type Plan = ReturnType<typeof planAll>[number];
@@ -331,12 +332,12 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
         toWholeLots: (quantity, lot) => findNearestMultiple(cache, quantity, lot),
       },
     );
-    // One that protects what another has left stands at the broker once that one's exit is paid: both could fill.
+    // A stop loss for what another has left goes to the broker only once that one's exit is paid: both could fill.
     const isNext = record?.armedAfter !== undefined && quantityOwed(cache, primary.id, row.tradingSymbol) > 0;
     // What the program is closing by itself needs no other order.
     const isOfProgram =
       isNext || isActing(cache, levelName('sl', row)) || isLeftToProgram(cache, row, record);
-    // Before the opening the broker would refuse it, and what he has refused is not placed again.
+    // Before the opening the broker would refuse the order, and a refused order is not placed again.
     const mustWait = isOfProgram || !isMarketOpen();
     return { row, steps: mustWait ? steps.filter((step) => !isPlacing(step) && !isGrowing(step)) : steps };
   });

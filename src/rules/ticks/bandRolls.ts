@@ -47,7 +47,7 @@ const decideBandRoll = (
     return legsOfRoll(direction, strike, rows, underlying, selection, type, rule.shiftingPoints);
   });
 
-/** Then the roll leaves no call and put that the rule could roll again: it ends. */
+/** Whether the orders roll only calls or only puts. No pair is left then that the rule could roll again, so it ends. */
 const hasOneLeg = (orders: readonly OrderLeg[]): boolean =>
   new Set(orders.map(({ tradingSymbol }) => readSymbol(tradingSymbol).type)).size === 1;
 
@@ -105,7 +105,7 @@ const rollBand = (broken: Break, page: TickPage): void => {
     orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
   );
   if (mustWait(page, name, closed) || heldBackBy(page, name, orders)) return;
-  // Another rule may have come to the same strike, with a band of its own.
+  // Several rules may have come to the same strike. Their bands tell them apart.
   const isIt = (each: BandRule) => !each.isApplied && describeBandRule(each) === describeBandRule(rule);
   changeBandRules(cache, kind, indexId, (rules) => {
     const its = rules.find(isIt);

@@ -55,12 +55,12 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   if (!isValidValue(sl?.value) && !isValidValue(target?.value)) return;
   const isLeftAlone = (kind: SlTargetKind) => isActing(cache, levelName(kind, row));
   if (row.netQuantity === 0) {
-    // A paper position passes for closed before the account service has taken its exit. A level that exits ends by itself.
+    // A paper position looks closed before the account service has taken its exit. An acting level ends by itself.
     const isOver = areExitsAnswered(cache, page.primary.id) && isClosed(cache, page.primary.id, row);
     if (!LEVEL_KINDS.some(isLeftAlone) && isOver) removeSlTargets(cache, id);
     return;
   }
-  // Names cost time, and most prices reach nothing.
+  // Building the level's name is slow, and most prices reach no level.
   let reached = isHalfDone(cache, page.primary, row, sl) ? 'sl' : reachedLevel(row, { sl, target }, price);
   if (reached === 'sl' && isLeftAlone('sl')) reached = reachedLevel(row, { target }, price);
   if (reached === 'target' && isLeftAlone('target')) reached = undefined;
@@ -68,7 +68,7 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   if (reached && !mayBeTurned(cache, page.primary.id, row)) {
     const record = (reached === 'sl' ? sl : target) ?? {};
     const { fraction, action } = readQtyCode(record.qty);
-    // What the level before it was to close may still be owed: a share is one of the rest.
+    // The exit of the level before may still be owed: a fraction such as "1/2" is one of what that exit leaves.
     const isShareOfRest = record.armedAfter !== undefined && fraction.includes('/');
     const isLeftAtFamily = isShareOfRest && record.leaves && setting(page.settings, 'disable_primary');
     const shared = isLeftAtFamily
@@ -118,7 +118,7 @@ const exitFunction = (
     placeForLevel(page, name, row, decision.orders, { exitId, logContext });
   const level = positionLevel(cache, kind, row, price, decision);
   if (action === 'A') {
-    // The next tick must not find the level that has been reached. What adds leaves the whole position.
+    // The next tick must not find the level that has been reached. Adding closes nothing, so the quantity is 0.
     rearm(cache, { ...level, quantity: 0 });
     void place();
   } else {
@@ -149,18 +149,18 @@ const positionLevel = (
   return { at: 'position', kind, instrumentId, netQuantity, quantity, price, isWhole, before, ...stands };
 };
 
-/** Storage may lack its last steps: the next page would take an older one for a level that the trader has moved himself. */
+/** Storage may lack the last steps: the next page would take an older level for one that the trader has moved. */
 const storeTrailed = (cache: QueryClient, { instrumentId, before: { sl } }: PositionLevel): void => {
   if (sl?.trailing) writeSlTarget(cache, 'sl', instrumentId, sl);
 };
 
-/** The trader may have moved it, or changed what it closes. */
+/** Whether both records stand at the same price and close the same quantity. The trader may have changed either. */
 const isSameLevel = (one: SlTargetRecord | undefined, other: SlTargetRecord | undefined): boolean => {
   const termsOf = (record: SlTargetRecord | undefined) => [Number(record?.value), readQtyCode(record?.qty)];
   return JSON.stringify(termsOf(one)) === JSON.stringify(termsOf(other));
 };
 
-/** Part of the position stays open: the settings may set a new level, which measures from the price of the hit. */
+/** The level that the settings give what stays open of the position, measured from the price of the hit. */
 const nextRecord = (cache: QueryClient, level: PositionLevel): SlTargetRecord => {
   const settings = cache.getQueryData(userSettingsKey) ?? {};
   const leaves = Math.abs(level.netQuantity) - level.quantity;
@@ -170,7 +170,7 @@ const nextRecord = (cache: QueryClient, level: PositionLevel): SlTargetRecord =>
 const rearm = (cache: QueryClient, level: PositionLevel): void =>
   writeSlTarget(cache, level.kind, level.instrumentId, nextRecord(cache, level));
 
-/** What is open of its position still, or anew. */
+/** The level's position, if it is still open or has been opened again in the same direction. */
 const openRowOf = (cache: QueryClient, { instrumentId, netQuantity }: PositionLevel) =>
   storyOf(cache, cache.getQueryData(primaryBrokerKey)?.id ?? 0)?.find(
     (row) => row.instrumentId === instrumentId && row.netQuantity * netQuantity > 0,
@@ -184,7 +184,7 @@ const entriesOf = (cache: QueryClient, { tradingSymbol, netQuantity }: Positions
   return sideOrdersOf(cache, accountId, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
 };
 
-/** By an order that was on its way when the level acted. What the trader has opened since is none of its business. */
+/** Whether an order that was on its way when the level acted has enlarged the position. Later orders do not count. */
 const hasGrown = (cache: QueryClient, { decidedAt, ...before }: PositionLevel, row: PositionsStoryRow) => {
   const { tradingSymbol, netQuantity } = row;
   const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
@@ -193,7 +193,7 @@ const hasGrown = (cache: QueryClient, { decidedAt, ...before }: PositionLevel, r
   return Math.abs(netQuantity) > openedLater(cache, option, { ...before, since });
 };
 
-/** What he has opened meanwhile gets the levels that the settings give a new position. */
+/** Ends both levels. What the trader has opened meanwhile gets the levels that the settings give a new position. */
 const endLevels = (cache: QueryClient, level: PositionLevel, newer: PositionsStoryRow | undefined): void => {
   const { instrumentId, before, kind } = level;
   for (const each of LEVEL_KINDS)
@@ -206,7 +206,7 @@ const endLevels = (cache: QueryClient, level: PositionLevel, newer: PositionsSto
   enqueueSnackbar(notice, { variant: 'warning', persist: true });
 };
 
-/** The primary takes no orders: its position outlives the levels that have closed the family's. */
+/** Warns where the primary takes no orders: its position outlives the stop loss that has closed the family's. */
 const nameUnguarded = async (cache: QueryClient, level: PositionLevel): Promise<void> => {
   const isUnguarded = () =>
     !takesOrders(cache) && !isValidValue(readSlTarget(cache, 'sl', level.instrumentId)?.value);
@@ -223,11 +223,11 @@ const nameUnguarded = async (cache: QueryClient, level: PositionLevel): Promise<
 export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): ActingLevel => {
   const { kind, instrumentId, netQuantity, isWhole, before, decidedAt } = level;
   const isStanding = () => isSameLevel(readSlTarget(cache, kind, instrumentId), before[kind]);
-  /** The trader may have moved the next one. If he takes it away, he takes this exit back as well. */
+  /** Whether the next level stands, moved or not. If the trader removes it, he takes this exit back as well. */
   const isReplaced = () => (readSlTarget(cache, kind, instrumentId)?.armedAfter ?? 0) >= decidedAt;
   const isWanted = () => isStanding() || isReplaced();
   const whenOwed = (isResumed: boolean) => {
-    // What the settings have given since the hit would be passed long ago.
+    // After a reload the price may long have passed a level that is measured from the price of the hit.
     const isDue = !isResumed && !isWhole && isStanding();
     if (isDue && isValidValue(nextRecord(cache, level).value)) rearm(cache, level);
     return isReplaced();
@@ -240,12 +240,12 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
   };
   const settle = async (isPaid: Promise<boolean>): Promise<void> => {
     if (!(await isPaid)) return;
-    // Where the primary takes no orders its position stays, whatever the family has closed.
+    // Where the primary takes no orders its position stays open, whatever the family has closed.
     const row = takesOrders(cache) ? openRowOf(cache, level) : undefined;
-    // The settings had no next one at the hit. If they have one by now, it measures from the price of this moment.
+    // If the settings gave no next level at the hit but give one by now, it is measured from the present price.
     const price = cache.getQueryData(quoteKey(instrumentId)) || level.price;
     if (!isWhole && isStanding()) rearm(cache, { ...level, price });
-    // What a late fill has added to the position is closed at the next look.
+    // If a late fill has made the position larger, the levels stay, and close the rest at the next look.
     if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);
     if (isWhole) void nameUnguarded(cache, level);
   };

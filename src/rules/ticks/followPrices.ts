@@ -23,7 +23,7 @@ import { followPriceRules } from './priceRules';
 import { updatePayoffWindow, updateSpotWindow } from './satelliteWindows';
 import type { TickPage } from './tickPage';
 
-/** Runs all that hangs on single prices, the positions first. The quote cache holds the prices already. */
+/** Runs everything that depends on single prices, the positions first. The quote cache holds the prices already. */
 export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void => {
   const { cache, primary } = page;
   const { brokerName } = primary;
@@ -44,7 +44,7 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
     const { ExchangeInstrumentID: id, LastTradedPrice: price } = tick;
     const row = positions.get(id);
     if (row) {
-      // What has been closed leaves its levels behind at any time.
+      // The levels of a closed position are removed at any time, also while the market is closed.
       if ((isOpen && readQuoteOfToday(cache, id)) || row.netQuantity === 0) followRow(row, price, page);
       if (differenceLegs.has(id)) differenceTicks.push(id);
       hasPositionMoved = true;
@@ -53,7 +53,7 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
     if (primary.isPaperTrade) handleLimitOrders(id, price, page);
   }
 
-  // After all stop losses of the moment: a roll gives way to them.
+  // Rolls come after all stop losses of the moment, since a roll gives way to them.
   if (mayRulesAct()) {
     for (const tick of spotTicks) handleBandRules(tick, page);
     for (const id of differenceTicks) handlePriceDiff(id, page);
@@ -76,7 +76,7 @@ const indexes = new WeakMap<readonly PositionsStoryRow[], Map<InstrumentId, Posi
 const byInstrument = (rows: readonly PositionsStoryRow[]): Map<InstrumentId, PositionsStoryRow> => {
   const known = indexes.get(rows);
   if (known) return known;
-  // Of two rows of one instrument the first counts.
+  // If an instrument has two rows, the first counts.
   const index = new Map(rows.toReversed().map((row) => [row.instrumentId, row]));
   indexes.set(rows, index);
   return index;
@@ -105,7 +105,7 @@ const followDay = (cache: QueryClient, { ExchangeInstrumentID, LastTradedPrice }
   return true;
 };
 
-/** The MTM of every account and the value of the positions. */
+/** Renews the MTM of every account and the value of the positions. */
 export const refreshFigures = (cache: QueryClient): void => {
   refreshMtm(cache);
   refreshPositionValues(cache);
@@ -115,14 +115,14 @@ const FIGURES_PAUSE = 50;
 /** Prices come every 100 ms. */
 const NEXT_PRICES = 120;
 
-/** When the figures were renewed last, and what does it if no more prices come. */
+/** When the figures were renewed last, and the timer that renews them if no more prices come. */
 const renewalOn = perPage((): { last: number; planned?: ReturnType<typeof setTimeout> } => ({
   last: Number.NEGATIVE_INFINITY,
 }));
 
 /**
- * Renews the figures at once, but only so often. Those that have to wait go with the next prices if there are any: in
- * a frame of their own the whole page would be laid out once more.
+ * Renews the figures at once, but at most once in `FIGURES_PAUSE`. Figures that have to wait are drawn with the next
+ * prices, if any come: a frame of their own would lay out the whole page once more.
  */
 const refreshFiguresSoon = (cache: QueryClient): void => {
   const renewal = renewalOn(cache);

@@ -5,7 +5,7 @@ import { storyOf } from '../engines/heldPositions';
 import { followRow } from './followPrices';
 import type { TickPage } from './tickPage';
 
-/** For longer than that the last prices need not be those of the market. */
+/** Prices that have not moved for longer than this may no longer be those of the market. */
 const FRESH_MS = 15_000;
 
 let last = { moves: 0, at: Number.NEGATIVE_INFINITY };
@@ -18,8 +18,8 @@ const arePricesFresh = (): boolean => {
 };
 
 /**
- * A level can be passed without a new price of its option: the positions come later than the prices, an exit has failed,
- * or the option does not trade. Nothing acts where there is no price.
+ * Looks at the levels of all open positions without waiting for a new price: the positions may come later than the
+ * prices, an exit may have failed, or the option may not trade. Where there is no price, nothing acts.
  */
 export const lookAtLevels = (page: TickPage): void => {
   if (!arePricesFresh() || !isMarketOpen()) return;

@@ -13,7 +13,7 @@ export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy,
   const isBuy = side === 'BUY';
   if (!side || (isBuy ? price >= limitPrice : price <= limitPrice)) return;
 
-  // Gone before the order is on its way: the next tick must not fill it again.
+  // The watch is removed before the order is on its way, so that the next tick does not fill the order again.
   cache.removeQueries({ queryKey: limitOrderKey(id), exact: true });
   const order = {
     tradingSymbol,

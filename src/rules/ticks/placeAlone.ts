@@ -7,10 +7,10 @@ export interface LoneOrders {
   sell: (order: CustomSellInput) => Promise<unknown>;
 }
 
-/** Whose order it is: a level's, under the id of its exit, or a price rule's. */
+/** Who places the order: a level, named by the id of its exit, or a price rule. */
 type Owner = { exitId: string | undefined } | Required<Pick<CustomBuyInput, 'priceRule'>>;
 
-/** One order that waits for no other. */
+/** Places one order that waits for no other. */
 export const placeAlone = (
   { buy, sell }: LoneOrders,
   leg: OrderLeg,

@@ -6,7 +6,7 @@ import { placeForRule } from '../engines/ruleOrders';
 import { placeAlone } from './placeAlone';
 import type { TickPage } from './tickPage';
 
-/** What a stop loss or target does with its position. Settles with its exit. */
+/** Places the orders of a stop loss or target that has been reached. Settles with the answer to the exit. */
 export const placeForLevel = (
   page: TickPage,
   level: string,
@@ -14,7 +14,7 @@ export const placeForLevel = (
   orders: OrderLeg[],
   terms: { exitId: string | undefined; logContext: LogContext },
 ): Promise<unknown> => {
-  // The move of a bought position is no roll: its sell is the exit, which waits for nothing.
+  // Moving a bought position is no roll: its sell order is the exit, which waits for no other order.
   if (orders.length > 1 && isShort(row))
     return placeForRule(page, level, { orders, ...terms, isRoll: true, isLevel: true });
   return Promise.all(orders.map((leg) => placeAlone(page, leg, terms))).then(([exit]) => exit);

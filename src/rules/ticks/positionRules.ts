@@ -38,7 +38,7 @@ export const reachedLevel = (
   return isReached('sl') ? 'sl' : isReached('target') ? 'target' : undefined;
 };
 
-/** What the record of a level becomes when part of its position stays open: the settings may set a new level. */
+/** The level that the settings give a position or its rest, measured from the price; blank where they give none. */
 export const rearmedRecord = (
   kind: SlTargetKind,
   row: Pick<PositionsStoryRow, 'netQuantity'>,
@@ -49,7 +49,7 @@ export const rearmedRecord = (
   const distance = Math.abs(setting(settings, isStopLoss ? 'predefined_sl' : 'predefined_target') ?? 0);
   if (!distance) return blankSlTarget;
   const isPercentage = setting(settings, isStopLoss ? 'sl_type' : 'target_type') === 'Percentage';
-  // Less than a tick would be rounded away: the level would lie on the price of a cheap option, and act at once.
+  // A distance below one tick would be rounded to 0. The level of a cheap option would then lie on its price, and act at once.
   const points = isPercentage ? Math.max((price * distance) / 100, DEFAULT_TICK_SIZE) : distance;
   const level = (price + (isSold(row) === isStopLoss ? points : -points)).toFixed(2);
   const value = Number(level) > 0 ? level : null;
@@ -64,7 +64,7 @@ export const rearmedRecord = (
 export interface LevelDecision {
   /** In the order in which they go out. */
   orders: OrderLeg[];
-  /** The records that change, as they are from now on. */
+  /** The new records of the levels that change. */
   records: Partial<Record<SlTargetKind, SlTargetRecord>>;
   quantity: number;
 }
@@ -113,8 +113,8 @@ export const decideLevel = (
 };
 
 /**
- * The record of a trailing stop loss after a price; nothing when the price changes nothing. The stop loss follows
- * only new extremes, in whole steps from the anchor.
+ * The record of a trailing stop loss after a new price; nothing when the price does not change it. The stop loss
+ * follows the price only to new extremes, in whole steps from the anchor.
  */
 export const trailStopLoss = (
   record: SlTargetRecord,

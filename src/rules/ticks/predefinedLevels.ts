@@ -17,7 +17,7 @@ import { useUserSettings } from '../../shell/account/page';
 import { useSyncBrokerSlOrders } from '../stopOrders/stopOrderHooks';
 import { rearmedRecord } from './positionRules';
 
-/** Several new positions in a row reach the broker as one change. */
+/** The stop losses of several new positions in a row go to the broker together. */
 const SYNC_DELAY_MS = 800;
 
 const kinds = { sl: 'predefined_sl', target: 'predefined_target' } as const;
@@ -38,16 +38,17 @@ export const awaitsPredefinedLevel = (cache: QueryClient, row: PositionsStoryRow
   return awaitsLevel(cache, 'sl', row, settings) || awaitsLevel(cache, 'target', row, settings);
 };
 
-/** The price of a trade may come so long before its fill, or after it. */
+/** How long before the fill of a trade its price may come, and how long after it. */
 const PRICE_BEFORE_MS = 1000;
 const PRICE_AFTER_MS = 2000;
 
-/** Since when positions await a level. */
+/** Since when each position has waited for the price from which its levels are measured. */
 const awaitingOn = perPage(() => new Map<InstrumentId, number>());
 
 /**
- * The price from which a level measures. Where an option hardly trades, the last price that a new position finds may be hours
- * old, and the next one, that of its own trade, would pass the level at once.
+ * The price from which a new position's level is measured; nothing while a fresh price may still come. Where an option
+ * hardly trades, its last price may be hours old, and the price of the position's own trade would pass a level measured
+ * from it at once.
  */
 const priceFor = (cache: QueryClient, id: InstrumentId): number | undefined => {
   const { data, dataUpdatedAt = 0 } = cache.getQueryState<number>(quoteKey(id)) ?? {};
@@ -58,8 +59,8 @@ const priceFor = (cache: QueryClient, id: InstrumentId): number | undefined => {
 };
 
 /**
- * Gives each open position the stop loss and the target of the settings once it has a price, unless it has had its
- * own. Answers whether any position has got one.
+ * Gives each open position the stop loss and the target of the settings once it has a price, unless it has had its own.
+ * Answers whether any position has got one.
  */
 const givePredefinedLevels = (
   cache: QueryClient,
@@ -80,8 +81,8 @@ const givePredefinedLevels = (
 };
 
 /**
- * Protects new positions of the primary account by the settings, whatever the screen shows. The caller says when
- * prices have moved.
+ * Gives new positions of the primary account the levels of the settings, whatever the screen shows. The caller runs the
+ * returned function when prices have moved.
  */
 export const usePredefinedLevels = (): (() => void) => {
   const cache = useQueryClient();
@@ -92,7 +93,8 @@ export const usePredefinedLevels = (): (() => void) => {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   const protect = () => {
-    // Newer than what is drawn: a position that has just been closed must not get a level for the next one.
+    // The cache is newer than the screen: a position that has just been closed must not get a level, which the next one
+    // in the same option would inherit.
     const positions = cache.getQueryData(positionsStoryKey(primaryBroker.id))?.data ?? [];
     if (!givePredefinedLevels(cache, positions, cache.getQueryData(userSettingsKey) ?? {})) return;
     clearTimeout(timer.current);

@@ -55,7 +55,7 @@ const search = async (row: PositionsStoryRow, target: number, page: TickPage): P
   });
 };
 
-/** The strike that a price check sells again; 0 when none is found in time, for its exit must go out. */
+/** The strike that a price check sells after its exit. 0 when none is found in time, since the exit must go out. */
 export const reentryStrike = (row: PositionsStoryRow, target: number, page: TickPage): Promise<number> =>
   new Promise((resolve) => {
     const timer = setTimeout(resolve, PATIENCE, 0);

@@ -16,7 +16,7 @@ import { tellTraded } from '../engines/tellTraded';
 import type { PriceDiffRule } from '../records';
 import type { TickPage } from './tickPage';
 
-/** An applied rule whose new leg has not shown up by then is given up. */
+/** An applied rule ends after this time if its new leg has not shown up among the positions. */
 const APPLIED_FOR = 15_000;
 
 /** The cheaper leg, once the prices lie too far apart. */
@@ -26,7 +26,7 @@ const legToMove = (rule: PriceDiffRule, call = 0, put = 0): InstrumentId | undef
   return call < put ? rule.ceInstrumentId : rule.peInstrumentId;
 };
 
-/** Of the rules that have the option as a leg, the first is tested. */
+/** Tests the first rule that has the option as a leg. */
 export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   const { cache, primary } = page;
   const rule = readDiffRules(cache).find((each) => each.ceInstrumentId === id || each.peInstrumentId === id);
@@ -46,7 +46,7 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   );
   if (!cheaper || isPausing(cache, name)) return;
   const row = storyOf(cache, primary.id)?.find((each) => each.instrumentId === cheaper && isShort(each));
-  // Without its leg the rule is about to end.
+  // A rule whose leg is no longer held is about to end.
   if (!row || mustWait(page, name, [row])) return;
   const orders = rollLegs(row, strikeAway(row, -1));
   if (heldBackBy(page, name, orders)) return;

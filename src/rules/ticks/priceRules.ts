@@ -24,9 +24,10 @@ import { rearmPriceRule } from './rearmPriceRule';
 import type { TickPage } from './tickPage';
 
 /**
- * Price check and price action take two steps. The exit carries the new strike in its tag, and each account's order
- * stream sells that when the exit fills. On paper there is no stream, so it is sold here. Where the trader's strike limit
- * rules out the new strike, the position stays as well.
+ * Price check and price action take two steps: an exit, then a sell order at the new strike. The exit carries the new
+ * strike in its tag, and each account's order stream sells there when the exit fills. On paper there is no stream, so
+ * `sellAgain` places that order. Where the trader's strike limit forbids the new strike, the exit does not go out
+ * either.
  */
 
 const isPriceChecked = (rule: PriceCheckRule, price: number, brokerKind: BrokersAlias): boolean =>
@@ -45,7 +46,7 @@ const sellAgain = (
   page: TickPage,
   logContext: { strikePrice: unknown; message: string },
 ): void => {
-  // Without a strike the search was still running, and something else has closed the position.
+  // `targetStrike` is missing if the search for it was still running when something else closed the position.
   if (targetStrike === undefined || !setting(page.settings, 'isPaperMode')) return;
   if (targetStrike === 0) {
     enqueueSnackbar(`No strike was found to sell in place of ${row.tradingSymbol}`, { variant: 'error' });
@@ -57,7 +58,7 @@ const sellAgain = (
   void page.sell({ ...order, isHedge: false, logContext: context });
 };
 
-/** The rule from the moment in which it exits the whole position. */
+/** The record of a rule that exits its whole position now. */
 const firedRule = <Rule extends PriceCheckRule | PriceActionRule>(
   rule: Rule,
   { netQuantity, closedBuyQuantity }: PositionsStoryRow,
@@ -67,7 +68,7 @@ const firedRule = <Rule extends PriceCheckRule | PriceActionRule>(
   return { ...rule, isApplied: true, netQuantity, targetStrike, boughtOnceExited };
 };
 
-/** Where a neighbour has been sold at the strike before the exit has filled, the option is never flat. */
+/** Whether the rule's exit has filled. The option is never flat if another rule has sold it anew before that. */
 const hasExited = (rule: PriceCheckRule | PriceActionRule, row: PositionsStoryRow): boolean =>
   rule.isApplied === true &&
   (row.netQuantity === 0 || row.closedBuyQuantity >= (rule.boughtOnceExited ?? Number.POSITIVE_INFINITY));
@@ -92,10 +93,10 @@ export const finishPriceRules = (row: PositionsStoryRow, page: TickPage): void =
 const checkOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price check of ${tradingSymbol}`;
 const actionOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price action of ${tradingSymbol}`;
 
-/** While a rule is held back: the search for a strike may ask the broker for prices. */
+/** How long a rule that is held back waits before it looks for a strike again: that may ask the broker for prices. */
 const SEARCH_AGAIN_MS = 3000;
 
-/** A rule whose exit nobody has taken acts again in a while, if its price is still passed then. */
+/** Arms a rule again a while after its exit was refused. The rule then acts if its price is still passed. */
 const rearmIfRefused = async (
   { cache }: TickPage,
   code: PriceRuleCode,
@@ -106,11 +107,11 @@ const rearmIfRefused = async (
   const fired = rules.read(cache, instrumentId);
   if ((await exit) !== 'refused') return;
   await pause(TRY_AGAIN_MS);
-  // Another may have come in its place, and have fired by now.
+  // Another rule may have replaced this one, and have fired by now.
   if (rules.read(cache, instrumentId) === fired) rearmPriceRule(cache, code, instrumentId);
 };
 
-/** The exit is all where no strike was found, and at brokers whose streams sell nothing after it. */
+/** The orders of a move to the strike; the exit alone without one, or if the broker's stream sells nothing after it. */
 const ordersAt = ({ cache, primary }: TickPage, row: PositionsStoryRow, strike: number) =>
   strike && orderBookOf(cache, primary.id)?.sellsAgain() !== false
     ? rollLegs(row, strike)
@@ -119,7 +120,7 @@ const ordersAt = ({ cache, primary }: TickPage, row: PositionsStoryRow, strike: 
 const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, page: TickPage) => {
   const { cache, primary } = page;
   const key = priceCheckRuleKey(before.instrumentId);
-  // Applied before the search: no other tick may begin a second one.
+  // The rule counts as applied before the search begins, so that no other tick begins a second search.
   cache.setQueryData(key, firedRule(armed, before));
   const applied = cache.getQueryData(key);
   const targetStrike = await reentryStrike(before, Number(armed.target), page);

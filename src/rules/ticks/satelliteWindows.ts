@@ -45,7 +45,7 @@ export const updatePayoffWindow = (
     instrumentQuotes: forEachIndex(brokerKind, (id) => cache.getQueryData(quoteKey(id)) ?? 0),
   });
 
-/** The last price and the day's record of each, as the spot window takes them. */
+/** The last price and the day's record of each index and stock, as the spot window takes them. */
 export const indexQuotesOf = (cache: QueryClient, brokerKind: BrokersAlias) =>
   forEachIndex(brokerKind, (id) => ({
     quote: cache.getQueryData(quoteKey(id)) ?? 0,
@@ -55,7 +55,7 @@ export const indexQuotesOf = (cache: QueryClient, brokerKind: BrokersAlias) =>
 /** The lists of samples that the open spot window has got. A list in the cache is never changed in place. */
 const samplesOn = perPage(() => ({ sent: new WeakSet<IndexMetricsSample[]>() }));
 
-/** A whole day of samples is long, and passes the process that carries the orders: a list goes only once. */
+/** The samples that the spot window lacks. Each long list passes the process that carries the orders only once. */
 const changedSamples = (cache: QueryClient): SpotWindowLiveData['indexMetrics'] => {
   const { sent } = samplesOn(cache);
   const changed: SpotWindowLiveData['indexMetrics'] = {};

@@ -28,29 +28,29 @@ import { mtmAccounts } from '../mtm/computeBrokerMtm';
 import { awaitsPredefinedLevel } from './predefinedLevels';
 import { heldBy, type Missing, unreadAccounts, whatIsMissing } from './whatIsMissing';
 
-/** An index moves every second. */
+/** After this time without a move the prices count as silent. An index moves every second. */
 const SILENCE_MS = 15_000;
-/** So long after the opening a broker may still list nothing of what was carried in. */
+/** For so long after the opening a broker may still not list what was carried over from the day before. */
 const OPENING_MS = 300_000;
-/** So long after the opening the price feed knows of the new day. */
+/** How long after the opening the price feed knows of the new day. */
 const NEW_DAY_MS = 60_000;
 /** How long a page may have no prices, or an account no positions, before the trader is told. */
 const START_MS = 4000;
-/** On a holiday no new line helps: the waits between two renewals double up to this. */
+/** The waits between two renewals of the lines double up to this, since on a holiday no new line helps. */
 const LONGEST_WAIT_MS = 240_000;
 const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 300;
 const RELOAD = 'Press (Ctrl + R)';
 
-/** Whether a stop loss, a limit or a rule may be due. Positions that are not known may have one. */
+/** Whether a stop loss, a limit or a rule may have to act. Positions that are not known yet may have one. */
 const mayBeDue = (cache: QueryClient, primary: BrokerAccount): boolean =>
   isMarketOpen() &&
   (unreadAccounts(cache, primary).length > 0 ||
     heldBy(cache, primary).some((row) => awaitsPredefinedLevel(cache, row)) ||
     nameArmed(cache) !== '');
 
-/** What is wrong, what it costs and what to do. */
+/** Says what is wrong, what cannot act because of it, and what the trader can do. */
 const noticeOf = (
   cache: QueryClient,
   primary: BrokerAccount,
@@ -62,13 +62,13 @@ const isAnythingHeld = (cache: QueryClient): boolean =>
     ({ id }) => storyOf(cache, id)?.some((row) => row.netQuantity !== 0),
   );
 
-/** One that looks once a second whether the page has what its levels need. */
+/** Checks once a second whether the page has what its levels need. */
 interface Watcher {
   look(): void;
   end(): void;
 }
 
-/** Whether prices move that should. The last prices, which a new line sends again, are no move. */
+/** Watches whether prices move while the market is open. The last prices, which a new line sends again, are no move. */
 const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher => {
   const notice = createStandingNotice('connection');
   let last = { moves: priceMoves(), clock: now() };
@@ -80,7 +80,8 @@ const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher 
     const isSilent = present.moves === last.moves && present.clock !== last.clock && isMarketOpen();
     last = present;
     const isKnown = renewsAfter > SILENCE_MS;
-    // A line that has been found silent stays so when the books show that nothing is held any more.
+    // Silence begins only while positions are open. Once it has made the lines open anew it lasts, even if the books
+    // then show that nothing is held any more.
     if (!isSilent || !(isKnown || isAnythingHeld(cache))) {
       silentSince = performance.now();
       renewsAfter = SILENCE_MS;
@@ -102,7 +103,7 @@ const watchWhatIsMissing = (
   atmPremium: () => number,
 ): Watcher => {
   const notice = createStandingNotice();
-  /** How long each kind has stood since all was well: none gets a new grace by taking turns with another. */
+  /** How long each kind has been missing since all was well: two that take turns do not begin at 0 each time. */
   const lasted = new Map<Missing['kind'], number>();
   let last: { kind: Missing['kind']; at: number } | undefined;
   const look = () => {
@@ -117,7 +118,7 @@ const watchWhatIsMissing = (
   return { look, end: notice.takeDown };
 };
 
-/** Only a plain browser shows the computer's time. It may be set right while the page is open. */
+/** Only a plain browser shows the computer's time zone. The trader may correct it while the page is open. */
 const watchTimeZone = (_: QueryClient, primary: () => BrokerAccount): Watcher => {
   const notice = createStandingNotice();
   const look = () => {
@@ -130,14 +131,18 @@ const watchTimeZone = (_: QueryClient, primary: () => BrokerAccount): Watcher =>
 };
 
 /**
- * Before the market opens a broker may not list yet what was carried in, and the price feed has the day before; nobody would
- * tell of it later. The machine may sleep through the opening, and a page be left open for days.
+ * Reads the positions and the day's highs and lows again once the market has opened. Before that, a broker may not list
+ * the positions from the day before yet, and the price feed still has that day; no later event would correct either.
+ * The machine may sleep through the opening, and a page may stay open for days.
  */
 const watchOpening = (cache: QueryClient): Watcher => {
   const openDay = () => (tradingHours() === 'within' ? utcDay() : undefined);
   let readOn = openDay();
   let isOver = false;
-  /** Brokers refuse a lot in the first minutes. An account that is switched off answers once it is on. */
+  /**
+   * Reads an account's books until they show positions or, after the first five minutes, until the broker answers at
+   * all. Brokers refuse a lot in these minutes, and an account that is switched off answers only once it is on.
+   */
   const read = async (id: number) => {
     const end = performance.now() + OPENING_MS;
     const isKnown = async () =>
@@ -165,7 +170,7 @@ const watchOpening = (cache: QueryClient): Watcher => {
   return { look, end };
 };
 
-/** The trader may have closed at his broker meanwhile. Without an answer in time the last known positions count. */
+/** After a lost line the trader may have closed at his broker. Without an answer in time the last positions count. */
 const readBooks = async (cache: QueryClient, accountId: number): Promise<void> => {
   const end = performance.now() + BOOKS_PATIENCE_MS;
   const isRead = () => within(end - performance.now(), readAccountBooks(cache, accountId)).catch(() => false);
@@ -173,9 +178,9 @@ const readBooks = async (cache: QueryClient, accountId: number): Promise<void> =
 };
 
 /**
- * A line can stay open and bring nothing, a feed may never have begun, and books may not answer. While positions are
- * open and no price moves, a notice stands and all lines are opened anew. The first prices after a lost line wait for the
- * books.
+ * Tells the trader when his levels cannot act. A line can stay open and bring nothing, a feed may never have begun, and
+ * a broker may not answer with his books. While positions are open and no price moves, a notice stands and all lines
+ * are opened anew. The first prices after a lost line wait until the books are read.
  */
 export const useSilenceWatch = (primary: BrokerAccount, atmPremium: () => number): void => {
   const cache = useQueryClient();

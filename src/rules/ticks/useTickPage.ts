@@ -5,7 +5,7 @@ import { userSettingsKey } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import type { TickPage } from './tickPage';
 
-/** What the rules use of the page, with the settings of the moment at which it is asked for. */
+/** Gives the rules what they use of the page, with the settings of the moment at which they ask. */
 export const useTickPage = (): (() => TickPage) => {
   const cache = useQueryClient();
   const { primaryBroker: primary } = useInstrumentStoreContext();

@@ -25,37 +25,37 @@ export interface Missing {
   kind: 'instrument files' | 'positions' | 'lot sizes' | 'prices';
   what: string;
   accounts: string;
-  /** What cannot act, where it is not every stop loss. */
+  /** What cannot act; every stop loss if left out. */
   idle?: string;
-  /** What the trader can do, where it is not a reload alone. */
+  /** What the trader can do; a reload if left out. */
   advice?: string;
 }
 
-/** A reload would begin the download anew. */
+/** The trader has to wait: a reload would begin the download anew. */
 const stillLoading = {
   kind: 'instrument files',
   what: 'the instrument files are still loading, positions are not known yet',
   advice: 'Please wait',
 } as const;
 
-/** So long after the opening many options have not been traded yet. */
+/** For so long after the opening many options have not been traded yet. */
 const OPENING_MS = 15_000;
 const isOpening = (): boolean => tradingHours(now() - OPENING_MS) === 'before';
 
-/** `useMissingLists` tells of an account whose broker's instrument list is missing: no reload would help. */
+/** Whether the broker's instrument list is missing. No reload would help, and `useMissingLists` tells the trader. */
 const isListMissing = ({ brokerName }: BrokerAccount): boolean => {
   const lists = loadedInstruments();
   return lists !== undefined && instrumentsOf(lists, brokerName).isEmpty;
 };
 
-/** What helps all of them; nothing where a reload does. */
+/** What helps all these accounts; nothing where a reload does. */
 const adviceFor = (unread: readonly BrokerAccount[]): string | undefined => {
   if (unread.every(isBeingLoggedIn)) return 'The login is still under way, please wait';
   const isHelped = unread.every((account) => account.isPaperTrade || isLoggedInByReload(account));
   return isHelped ? undefined : 'Regenerate token';
 };
 
-/** Those that take part, and of whose positions nothing is known yet. */
+/** The accounts that take part and whose positions are not known yet. */
 export const unreadAccounts = (cache: QueryClient, primary: BrokerAccount): BrokerAccount[] =>
   mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data).filter(
     (account) =>
@@ -64,14 +64,14 @@ export const unreadAccounts = (cache: QueryClient, primary: BrokerAccount): Brok
       !isListMissing(account),
   );
 
-/** On paper an option that has expired stays open: nothing acts on it, and no price of it comes any more. */
+/** Open positions without expired options: on paper these stay open, but get no prices, and nothing acts on them. */
 export const heldBy = (cache: QueryClient, { id }: BrokerAccount): PositionsStoryRow[] =>
   storyOf(cache, id)?.filter((row) => row.netQuantity !== 0 && !hasExpired(row.tradingSymbol)) ?? [];
 
 const hasPrice = (cache: QueryClient, id: InstrumentId | undefined): boolean =>
   Boolean(id && cache.getQueryData(quoteKey(id)));
 
-/** Without one of its prices an account's MTM is unknown, and its own limits wait. */
+/** Whether the account's own limits wait, because a price is missing without which its MTM is unknown. */
 const lacksMtmForLimits = (cache: QueryClient, account: BrokerAccount): boolean => {
   const { sl, target } = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};
   const isLimited = takesPart(account) && (Number(sl) || Number(target));
@@ -82,7 +82,7 @@ const namesOf = (accounts: readonly BrokerAccount[]): string => accounts.map(acc
 const symbolsOf = (rows: readonly PositionsStoryRow[]): string =>
   rows.map(({ tradingSymbol }) => tradingSymbol).join(', ');
 
-/** Some feeds send no price of what has yet to trade on a day, and no reload brings one. */
+/** Some feeds send no price of an option before its first trade of the day, and no reload brings one. */
 const UNTRADED = {
   idle: 'stop losses there and on the MTM',
   advice: 'Press (Ctrl + R), or wait until it trades',

@@ -9,8 +9,9 @@ import {
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 
 /**
- * The position as a level acts on it while exits are closing some of it; nothing while they are closing all. What only
- * closes asks for the whole, so that it stands in for those exits if they fail; what also opens is sized by the rest.
+ * The position as a level sees it while exits are closing a part of it; nothing while they are closing all of it. A
+ * level that only closes sees the whole position, so that its exit replaces those exits if they fail. A level that also
+ * opens sees only the rest.
  */
 export const withoutLeaving = (
   { cache, primary }: { cache: QueryClient; primary: BrokerAccount },
@@ -20,7 +21,7 @@ export const withoutLeaving = (
   const { tradingSymbol, netQuantity } = row;
   const side = closingSide(row);
   const owed = quantityOwed(cache, primary.id, tradingSymbol);
-  // What rests may never fill.
+  // An exit that rests at the broker may never fill.
   const resting = onlyCloses ? sideOrdersOf(cache, primary.id, tradingSymbol, side).restingExits : 0;
   if (isAllLeaving(cache, primary.id, row) || owed - resting >= Math.abs(netQuantity)) return undefined;
   if (onlyCloses) return row;

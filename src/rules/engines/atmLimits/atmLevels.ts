@@ -22,17 +22,17 @@ export const changeAtmLevel = (cache: QueryClient, kind: LimitKind, changes: Atm
 
 const NO_LEVEL = { value: null, slAnchorAtm: null, lowestAtmSeen: null, trailing: false };
 
-/** Its quantity code stays for the next one. */
+/** Ends a level. Its quantity code stays for the next one. */
 export const clearAtmLevel = (cache: QueryClient, kind: LimitKind): void =>
   changeAtmLevel(cache, kind, NO_LEVEL);
 
-/** With its quantity code, as a level that has acted. */
+/** Removes a level together with its quantity code, as after it has acted. */
 export const removeAtmLevel = (cache: QueryClient, kind: LimitKind): void => {
   cache.setQueryData(atmSlTargetKey(kind), null);
   removeLocalStorageData(storedAtmSlTarget(kind));
 };
 
-/** The level with which the premium of the selected contract is to be compared. One whose contract is over ends. */
+/** The level that applies to the premium of the selected contract. A level whose contract has expired is removed. */
 export const atmLevelInForce = (cache: QueryClient, kind: LimitKind): AtmSlTargetRecord | null => {
   const record = readAtmLevel(cache, kind);
   if (!record?.value) return null;

@@ -20,14 +20,14 @@ export const useAtmPremium = (): number => {
   return premiumOf(useContractQuote(callId).data, useContractQuote(putId).data);
 };
 
-/** The same at the moment of asking, for whoever need not be drawn at every price. */
+/** Reads the ATM premium at the moment of asking, for components that need not be drawn at every price. */
 export const useAtmPremiumNow = (): (() => number) => {
   const cache = useQueryClient();
   const { callId, putId } = useAtmIds();
   return () => premiumOf(readQuote(cache, callId), readQuote(cache, putId));
 };
 
-/** Whether the ATM strike that the page shows is that of the present prices: after a jump it follows them later. */
+/** Whether the ATM strike on the page fits the present prices. After a jump of the prices it follows them late. */
 const useIsAtmPresent = (): (() => boolean) => {
   const cache = useQueryClient();
   const { atmPrice, strikePriceMapper, thirdPartyBroker, instrumentName } = useInstrumentStoreContext();
@@ -42,7 +42,7 @@ const useIsAtmPresent = (): (() => boolean) => {
   };
 };
 
-/** All that compare the premium on a page follow the strike together. */
+/** Shared by everything on a page that compares the premium, so that all of it changes to a new ATM strike together. */
 const moveOn = perPage(() => new AtmMove());
 
 /** Call and put at the ATM strike by the prices of today; 0 while unknown. */
@@ -52,7 +52,7 @@ const usePremiumOfToday = (): (() => number) => {
   return () => premiumOf(readQuoteOfToday(cache, callId), readQuoteOfToday(cache, putId));
 };
 
-/** Whether the ATM strike stands. Where its options have no price, nobody waits longer than a second for it. */
+/** Whether the ATM strike has settled. If its options have no price, nobody waits longer than a second for it. */
 export const useHasAtmSettled = (): (() => boolean) => {
   const cache = useQueryClient();
   const { atmPrice } = useInstrumentStoreContext();
@@ -71,8 +71,8 @@ export const useSettledAtmPremium = (): (() => number) => {
 const LOOK_AGAIN_MS = 250;
 
 /**
- * Looks at every new ATM premium, and now and then without one: what was held back must not wait for a price. A limit
- * does so from the opening on, an entry once the first prices of the day are there.
+ * Looks at every new ATM premium, and several times a second without one, since what was held back must not wait for a
+ * price. Limits are looked at from the opening on, entries once the first prices of the day are there.
  */
 export const useAtmWatch = (look: () => void, mayAct = mayRulesAct): void => {
   const lookNow = useEffectEvent(() => {

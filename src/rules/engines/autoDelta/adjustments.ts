@@ -38,13 +38,13 @@ interface Adjustment {
   /** The delta that the orders are expected to leave. */
   result: number;
   isRoll?: boolean;
-  /** No number of spreads reaches the target, and the rule has no largest quantity. */
+  /** Set when no number of spreads reaches the target, and the rule has no largest quantity. */
   isUnreachable?: boolean;
 }
 
 const { ADDITIONAL_BUY, SYNTHETIC, SPREAD, SHIFTING } = AUTO_DELTA_METHODS;
 
-/** So many points from its target a delta counts as reached. */
+/** A delta that lies within so many points of its target counts as reached. */
 export const NEAR_ENOUGH = 10;
 
 export const targetOf = (rule: AutoDeltaRule, values: NetValues): number =>
@@ -52,7 +52,7 @@ export const targetOf = (rule: AutoDeltaRule, values: NetValues): number =>
 
 const isCallHeavy = ({ netValueCE, netValuePE }: NetValues): boolean => netValueCE > netValuePE;
 
-/** The premiums by which the strikes are to be found; nothing where the rule names the strikes. */
+/** The premiums by which the strikes are looked up; nothing where the rule names the strikes. */
 export const premiumsOf = (rule: AutoDeltaRule, values: NetValues): Strikes | undefined => {
   if (rule.method === SPREAD) {
     const both = [Number(rule.premiumOne), Number(rule.premiumTwo)];
@@ -74,7 +74,7 @@ export const namedStrikes = (rule: AutoDeltaRule, selection: Selection): Strikes
     ? { CE: Number(rule.strike), PE: Number(rule.strike) }
     : strikesAt(rule.strike, selection);
 
-/** The call and the put that are traded: their prices less those of their hedges, and their legs. */
+/** The call and the put that are traded, with their legs and with their prices, less those of their hedges. */
 const optionsOf = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes, isHedged: boolean) => {
   const priceAt = (type: OptionType, strike: number) => book.priceOf(optionSymbol(book, type, strike)) ?? 0;
   const hedges = { CE: strikes.CE + book.hedgeDistance, PE: strikes.PE - book.hedgeDistance };
@@ -139,7 +139,7 @@ const spread = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adjustm
   return { orders, logContext: spreadContext, result: finalDelta };
 };
 
-/** The short that is shifted, and which way: 1 away from the money, -1 closer. Both types must be sold. */
+/** The short that is shifted, and which way: 1 away from the money, -1 closer. Both calls and puts must be sold. */
 const legToShift = (rule: AutoDeltaRule, book: DeltaBook) => {
   const limits = strikesAt(rule.maxShiftStrike, book);
   const beyondLimit = (row: PositionsStoryRow) =>
@@ -191,7 +191,7 @@ const shifting = (rule: AutoDeltaRule, book: DeltaBook): Adjustment | undefined 
   };
 };
 
-/** Nothing when there is no leg to shift: that is no execution. One without orders is. */
+/** What one execution trades; nothing if there is no leg to shift. An execution without orders counts, too. */
 export const decideAdjustment = (
   rule: AutoDeltaRule,
   book: DeltaBook,

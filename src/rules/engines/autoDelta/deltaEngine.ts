@@ -40,10 +40,10 @@ import { deltaOf } from './simulations';
 export interface DeltaPage extends TickPage {
   contract: SelectedContract;
   hedgeDistance: number;
-  /** Up for five seconds after each order update, and after each execution. */
+  /** Raised for five seconds after each order update, and after each execution. */
   guard: { current: boolean };
   raiseGuard: () => void;
-  /** The trader has pressed "Delta Now". */
+  /** Whether the trader has pressed "Delta Now". */
   isRequested: boolean;
   clearRequest: () => void;
 }
@@ -62,12 +62,12 @@ const hasNewOrder = ({ cache, primary }: TickPage): boolean => {
   return ordersIn(rows, broker).some(({ status }) => status === 'New');
 };
 
-/** The underlying's positions and their values while the rule is due; nothing while any of it is unknown. */
+/** The positions of the underlying and their values, if the rule is due; nothing while one of these is unknown. */
 const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   const { cache, primary, hedgeDistance } = page;
   const selection = selectionOf(cache);
   const { underlying, expiry, atmStrike } = selection;
-  // On the morning after, the page may still show what has expired.
+  // On the morning after the last day, the page may still show expired options.
   const positions = storyOf(cache, primary.id)?.filter(
     (row) => row.instrument === underlying && row.netQuantity && !hasExpired(row.tradingSymbol),
   );
@@ -82,11 +82,11 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   return lotSize ? { ...selection, ...values, positions, lotSize, hedgeDistance } : undefined;
 };
 
-/** The same after a wait, in which the rule may have gone and the positions become others. */
+/** Checks the same again after a wait, in which the rule may have been removed and the positions may have changed. */
 const stillDueBook = (rule: AutoDeltaRule, page: DeltaPage) =>
   page.cache.getQueryData(autoDeltaRuleKey) === rule ? dueBook(rule, page) : undefined;
 
-/** What nobody has taken is no execution: it is not counted, and the band stays where it was. */
+/** Restores the rule if nobody has taken its orders: that is no execution, and the band stays where it was. */
 const takeBackIfRefused = async (cache: QueryClient, before: AutoDeltaRule, answer: Promise<FlowResult>) => {
   const executed = cache.getQueryData(autoDeltaRuleKey);
   if ((await answer) === 'refused' && cache.getQueryData(autoDeltaRuleKey) === executed)

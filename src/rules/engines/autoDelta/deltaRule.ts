@@ -46,7 +46,7 @@ export const isTriggered = (rule: AutoDeltaRule, delta: number, price: number | 
   return price && upperBound && lowerBound ? price > upperBound || price < lowerBound : false;
 };
 
-/** The rule after an execution that has left the delta so many points from its target. */
+/** The rule after an execution that has missed its target by `miss` points of delta. */
 export const executedRule = (rule: AutoDeltaRule, miss: number, price: number | undefined): AutoDeltaRule => {
   const counted = { ...rule, currentCount: (rule.currentCount ?? 0) + 1 };
   if (rule.checkMethod === DELTA_CHECKS.DELTA) return counted;

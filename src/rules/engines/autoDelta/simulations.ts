@@ -1,8 +1,8 @@
 import type { OptionType, Side } from '../../../model';
 
 /**
- * "Delta" is no Greek here: it is by how many percent the net value of the calls outweighs that of the puts. The
- * simulations trade one lot after the other until it has passed its target.
+ * "Delta" is no Greek here: it tells by how many percent the net value of the calls exceeds that of the puts. The
+ * simulations trade one lot after another until the delta has passed its target.
  */
 
 export interface NetValues {
@@ -13,7 +13,7 @@ export interface NetValues {
 const simulatedDelta = ({ netValueCE, netValuePE }: NetValues): number =>
   ((netValueCE - netValuePE) / Math.min(netValueCE || 1, netValuePE || 1)) * 100;
 
-/** 0 while one side has no value. */
+/** The delta of these values; 0 while one side has no value. */
 export const deltaOf = (values: NetValues): number =>
   values.netValueCE && values.netValuePE ? simulatedDelta(values) : 0;
 
@@ -27,10 +27,10 @@ interface PricedGoal extends Goal {
   peLtp: number;
 }
 
-/** What one move adds to the price of the calls and of the puts that are sold. */
+/** What one move adds to the net value of the calls and of the puts, for each unit. */
 type Move = Partial<Record<OptionType, number>>;
 
-/** Makes moves while they bring the delta nearer. `lastDelta` is the one after a move that did not, too. */
+/** Makes moves while they bring the delta nearer. `lastDelta` is that after the last move, also one that did not. */
 const simulate = (goal: Goal, moveAt: (count: number) => Move, mostMoves = Number.POSITIVE_INFINITY) => {
   let values: NetValues = goal;
   let finalDelta = simulatedDelta(goal);
@@ -53,7 +53,7 @@ const simulate = (goal: Goal, moveAt: (count: number) => Move, mostMoves = Numbe
   return { count, finalDelta, lastDelta, isOutOfMoves: false };
 };
 
-/** One lot of the heavy side bought, and one of the light side sold. */
+/** The two possible moves: to buy one lot of the heavy side, or to sell one lot of the light side. */
 const movesOf = (goal: PricedGoal) =>
   simulatedDelta(goal) > 0
     ? ({ heavy: 'CE', light: 'PE', BUY: { CE: -goal.ceLtp }, SELL: { PE: goal.peLtp } } as const)
@@ -70,7 +70,7 @@ export const simulateSyntheticDelta = (goal: PricedGoal) => {
 export const simulateAdditionalDelta = (goal: PricedGoal, action: Side) =>
   simulate(goal, () => movesOf(goal)[action]);
 
-/** With two equal premiums the delta comes ever nearer to 0 and never reaches it. */
+/** Ends the search for spreads: with two equal premiums the delta comes ever nearer to 0 and never reaches it. */
 const MOST_SPREADS = 1000;
 
 /** Sells a call and a put together. */

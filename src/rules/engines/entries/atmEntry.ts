@@ -78,13 +78,13 @@ const place = async (page: EntryPage, taken: Found[]): Promise<void> => {
   }
 };
 
-/** No rule is taken before all searches of the pass have ended: whatever happened meanwhile is seen by all. */
+/** Takes no rule before all searches of the pass have ended, so that each rule sees what has happened meanwhile. */
 export const runAtmPass = async (page: EntryPage, searching: Searching): Promise<void> => {
   const { contract } = page;
   const due = entriesInForce(contract.cache, atmEntries).filter(
     (rule) => !searching.has(rule.id) && hasReachedEntry(rule, watchedPrice(page, rule.entryType)),
   );
-  // While the ATM strike moves, the strikes would be those of before the move.
+  // While the ATM strike moves, strikes would still be counted from the old one.
   if (due.length === 0 || !isKnown(contract) || !page.hasAtmSettled()) return;
   for (const { id } of due) searching.add(id);
   const strikes = await Promise.all(due.map((rule) => findEntryStrikes(rule, contract)));

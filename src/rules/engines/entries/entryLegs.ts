@@ -6,13 +6,13 @@ import { readNumber } from '../../typedNumbers';
 import { buildHedgeLeg, buildOrderLeg } from '../orderLegs';
 import type { SelectedContract } from '../selectedContract';
 
-/** Where an entry's legs are placed, and how far out their hedges. */
+/** The contract in which an entry's legs are placed, and how far out their hedges lie. */
 export interface EntryMarket {
   contract: Pick<SelectedContract, 'underlying' | 'expiry' | 'atmStrike' | 'interval'>;
   hedging: Hedging;
 }
 
-/** 0: no leg on that side. */
+/** The strikes of the call and the put. 0 means no leg on that side. */
 export type EntryStrikes = Record<OptionType, number>;
 
 interface EntryOrder {
@@ -24,8 +24,8 @@ interface EntryOrder {
 export const CALL_AND_PUT = ['CE', 'PE'] as const;
 
 /**
- * Whether the watched price stands at the entry price or beyond it, seen from where it stood when the rule was saved.
- * A level that was passed unseen counts as well.
+ * Whether the watched price has reached the entry price, or gone beyond it, from where it stood when the rule was
+ * saved. A level that was passed unseen counts as well.
  */
 export const hasReachedEntry = (
   rule: Pick<MultilegRule, 'atmEntryPrice' | 'atmAmount'>,
@@ -52,7 +52,7 @@ export const entryLegs = (market: EntryMarket, strikes: EntryStrikes, order: Ent
   ...hedgesOf(market, strikes, order),
 ];
 
-/** A call and a put at each level from the start outward, and beyond the last one the hedges of all. */
+/** A call and a put at each level from the start outward, and the hedges of all of them beyond the last level. */
 export const multilegLegs = (market: EntryMarket, rule: MultilegRule): OrderLeg[] => {
   const { atmStrike, interval } = market.contract;
   const count = Number.parseInt(String(rule.strikeNumber), 10) || 1;

@@ -15,7 +15,7 @@ export interface EntryPage {
   contract: SelectedContract;
   /** The call and the put at the ATM strike together; 0 while that is unknown or moving. */
   atmPremium: () => number;
-  /** Whether the ATM strike, from which strikes are counted, stands. */
+  /** Whether the ATM strike, from which other strikes are counted, has settled. */
   hasAtmSettled: () => boolean;
   orderQuantity: number;
   hedgeFlag: boolean;
@@ -42,8 +42,8 @@ export const entryMarketOf = ({ contract, hedgeDistance }: EntryPage): EntryMark
 });
 
 /**
- * Whether an entry may go out. Where the trader's strike limit refuses one of its legs, the others alone would be another
- * trade; and so would all of them later on, in another market.
+ * Whether an entry may go out. If the trader's strike limit refuses one of its legs, none goes out: the others alone
+ * would be another trade. The entry is not tried again later, since the market would be another by then.
  */
 export const mayEnter = ({ contract }: EntryPage, title: string, legs: readonly OrderLeg[]): boolean => {
   const refusal = strikeLimitRefusal(contract.cache, legs);

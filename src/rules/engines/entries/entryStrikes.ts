@@ -19,7 +19,7 @@ const findStrike = async (choice: StrikeChoice, type: OptionType, contract: Sele
     : findStrikeByPremium(field, type, contract);
 };
 
-/** The call's strike, then the put's; nothing when a request for a price has failed. */
+/** The strikes of the call and the put; nothing when a request for a price has failed. */
 export const findEntryStrikes = async (
   choice: StrikeChoice,
   contract: SelectedContract,

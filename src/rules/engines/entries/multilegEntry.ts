@@ -52,7 +52,7 @@ export const useMultilegRuleExecution = (): void => {
   useAtmWatch(() => runMultilegPass(page));
 };
 
-/** Places the ladder at once. A stored rule stays as it is. */
+/** Places the legs at once. A stored rule stays as it is. */
 export const placeMultilegNow = async (page: EntryPage, row: MultilegRule): Promise<void> => {
   if (!isKnown(page.contract)) {
     const { straddleStrike } = row;

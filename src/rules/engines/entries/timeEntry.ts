@@ -15,12 +15,12 @@ import { findEntryStrikes, tellFailedSearch, tellMissingLegs } from './entryStri
 
 const PASS_INTERVAL_MS = 1000;
 const OPENING = '09:15:00 AM';
-/** The market of later on is another than that for which the entry was meant. */
+/** An entry that is later than this is not made: the market is no longer the one for which it was meant. */
 const PATIENCE_MS = 2 * 60_000;
 
 const dayOf = (time: number): string => new Date(time).toDateString();
 
-/** An entry whose time lies before the opening waits for it. One of an earlier day, which the program has slept through, is over. */
+/** An entry is not due before the opening. One of an earlier day, which the program has slept through, is over. */
 const dueAt = ({ time, addedAt = now() }: Pick<TimeBasedEntryRule, 'time' | 'addedAt'>): number =>
   dayOf(addedAt) === dayOf(now()) ? Math.max(timeToday(time), timeToday(OPENING)) : 0;
 
@@ -32,7 +32,7 @@ const tellTooLate = (title: string): void =>
 
 type Entry = Omit<TimeBasedEntryRule, 'id'>;
 
-/** Rules that were deleted after they had been applied. That the form drops an applied rule is no deletion. */
+/** The marks of applied rules that the trader has deleted. That the form drops an applied rule is no deletion. */
 const deleted = new WeakSet<RuleMark>();
 
 const place = (page: EntryPage, title: string, entry: Entry, strikes: EntryStrikes): void => {
@@ -47,7 +47,7 @@ const place = (page: EntryPage, title: string, entry: Entry, strikes: EntryStrik
   void page.send({ orders, isSellFirstCheck, logContext });
 };
 
-/** Looks for the strikes, and places the legs; of a timed entry when those before it have been placed. */
+/** Looks for the strikes, and places the legs. A timed entry waits until the entries before it have been placed. */
 const enter = async (
   page: EntryPage,
   title: string,
@@ -66,7 +66,7 @@ const enter = async (
 export const handleTimeBasedEnterNow = (page: EntryPage, row: Entry): Promise<void> =>
   enter(page, 'Time based entry', row);
 
-/** Takes the rules whose time has come; while the market is closed or the contract not known only those that are too late. */
+/** Marks due rules as applied and answers them; while the market is closed or the contract unknown, only late ones. */
 const takeDue = (page: EntryPage): TimeBasedEntryRule[] => {
   const { cache } = page.contract;
   const mayEnter = isKnown(page.contract) && mayRulesAct();
@@ -93,7 +93,7 @@ export const runTimePass = async (page: EntryPage): Promise<void> => {
   await turn;
 };
 
-/** Looks every second: without prices an entry becomes too late. */
+/** Looks every second, since an entry can become too late while no prices come. */
 export const useTimeBasedEntryExecution = (): void => {
   const page = useEntryPage();
   useTimeRule();
@@ -104,7 +104,7 @@ export const useTimeBasedEntryExecution = (): void => {
   }, []);
 };
 
-/** The ids are places: those that stay are counted anew. */
+/** An id is a place in the list, so the rules that stay are numbered anew. */
 const removeRules = (cache: QueryClient, isMeant: (rule: TimeBasedEntryRule) => boolean): void => {
   if (!timeBasedEntryRules.read(cache).some(isMeant)) return;
   let kept = 0;

@@ -18,7 +18,7 @@ const pair: SteppingKind<PairRule> = {
   list: pairRules,
   titleOf: ({ ruleName, predictedSymbol, predictedAtm }) =>
     `Pair rule ${ruleName || `${predictedSymbol} ${predictedAtm}`}`,
-  // The straddles of the next contracts are others: by them it would trade with the first prices.
+  // The straddles of the next contracts have other prices, by which the rule would trade at once.
   contractsOf: (rule) => rule.contracts ?? legsOf(rule),
   legsOf,
 };

@@ -30,7 +30,7 @@ export const pairLegSymbol = (leg: PairRuleLeg, atmValues: AtmValues): TradingSy
   return optionSymbol({ underlying: leg.symbol, expiry: expiryDate }, leg.derivativeType, strike);
 };
 
-/** A share of every leg; nothing unless all of them are known. */
+/** The given percentage of every leg; nothing unless all legs are known. */
 const legsOf = (rule: PairRule, market: StepMarket, percent: number): OrderLeg[] | undefined => {
   const legs = rule.positions.flatMap((leg) => {
     const tradingSymbol = pairLegSymbol(leg, market.atmValues);
@@ -52,7 +52,7 @@ const logContextOf = (rule: PairRule, { atmValues }: StepMarket, orders: OrderLe
   executedAt: now(),
 });
 
-/** Nothing while the strike, the expiry or the lot size of a leg is not known. */
+/** The entry of a rule; nothing while the strike, the expiry or the lot size of a leg is not known. */
 export const pairEntry = (rule: PairRule, market: StepMarket, level: number): PairStep | undefined => {
   const orders = legsOf(rule, market, 100);
   const averagePositions = legsOf(rule, market, Number(rule.avgQty?.split(' ')[1]) || 100);
@@ -73,7 +73,7 @@ export const pairEntry = (rule: PairRule, market: StepMarket, level: number): Pa
 
 const reversed = (leg: OrderLeg): OrderLeg => ({ ...leg, action: opposite(leg.action) });
 
-/** The two lists go side by side: two legs of a rule may be the same option. */
+/** The averaging steps are matched with the legs by place, since two legs of a rule may be the same option. */
 const exitLegs = ({ activePositions, averagePositions, averageCount = 0 }: PairRule): OrderLeg[] =>
   activePositions.map((leg, place) => ({
     ...reversed(leg),

@@ -19,7 +19,7 @@ import { decidePremiumSteps, netPremium, premiumEntry } from './premiumSteps';
 
 type Ids = ReadonlyMap<TradingSymbol, InstrumentId> | undefined;
 
-/** Until the entry a leg that is named by its distance follows the ATM strike. */
+/** The option that a leg names now. Until the entry, a leg that is named by its distance follows the ATM strike. */
 const symbolNow = (
   { isEntryDone }: PremiumRule,
   leg: PremiumRuleLeg,
@@ -30,7 +30,7 @@ const symbolNow = (
   return atStrike(leg.tradingSymbol, (atmValues[underlying]?.atmPrice ?? 0) + leg.strike);
 };
 
-/** A leg may have been stored before its id was found. */
+/** Whether the leg has the id of this option. A leg may have been stored before its id was found. */
 const isFound = (leg: PremiumRuleLeg, symbol: TradingSymbol): boolean =>
   symbol === leg.tradingSymbol && Boolean(leg.instrumentId);
 
@@ -51,7 +51,7 @@ const bringUpToDate = (
       ? leg
       : { ...leg, tradingSymbol, instrumentId: ids?.get(tradingSymbol) ?? 0 };
   });
-  // A price may be there from a single request, and never move: the feed is asked for all legs.
+  // The feed is asked for all legs: a price that came from a single request would never move.
   page.priceLegs(legs);
   const unpriced = legs.find((leg) => !priceOf(page.cache, leg));
   watchMissingPrice(kind, rule, unpriced?.tradingSymbol);
@@ -62,7 +62,7 @@ const bringUpToDate = (
   return { rule: { ...rule, formData, currentPremium }, hasMoved };
 };
 
-/** Reads, decides, writes and hands over without a wait in between, so that no change of a screen gets lost. */
+/** Reads, decides, writes and hands over without a wait in between, so that no change from a screen gets lost. */
 const followPremiums = (page: LegsPage, kind: PremiumKind, ids: Ids): void => {
   const { cache } = page;
   const market = readStepMarket(cache);
@@ -86,8 +86,8 @@ const followPremiums = (page: LegsPage, kind: PremiumKind, ids: Ids): void => {
 };
 
 /**
- * It waits for the ids of legs that have moved, never for orders. They are looked up by symbol: the option chain may
- * show another contract, or end before the leg.
+ * Runs all rules of a kind once. The pass waits for the ids of legs that have moved, never for orders. It looks the ids
+ * up by symbol, since the option chain may show another contract, or end before the leg.
  */
 export const runPremiumPass = async (page: LegsPage, kind: PremiumKind): Promise<void> => {
   endExpired(page.cache, kind);

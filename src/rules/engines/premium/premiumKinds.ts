@@ -5,27 +5,27 @@ import type { StepName } from '../../ruleMark';
 import type { SteppingKind } from '../steps/ruleSteps';
 import type { StepMarket } from '../steps/stepMarket';
 
-/** In units, before the rounding to whole lots. */
+/** Says how much of a leg is traded, in units, before the rounding to whole lots. */
 type Quantity = (rule: PremiumRule, leg: PremiumRuleLeg, market: StepMarket) => number;
 
-/** All in which the three kinds differ. */
+/** Everything in which the three kinds of premium rules differ. */
 export interface PremiumKind extends SteppingKind<PremiumRule> {
   name: 'churning' | 'calendar' | 'ratio';
-  /** Of an entry at the rule's `currentPremium`. */
+  /** The quantity of an entry at the rule's `currentPremium`. */
   entryQuantity: Quantity;
-  /** What that was, for a rule that has entered. */
+  /** The quantity with which a rule has entered. */
   enteredQuantity: Quantity;
-  /** Of one averaging or booking. */
+  /** The quantity of one averaging or booking. */
   stepQuantity: Quantity;
   /** The level from which the next booking is one step down; nothing while there is none to do. */
   bookingBase: (rule: PremiumRule, market: StepMarket) => number | null | undefined;
-  /** What is looked at after the entry, in this order. */
+  /** The steps that may follow the entry, in the order in which they are looked at. */
   checks: readonly Exclude<StepName, 'entry'>[];
-  /** Else it is armed again. */
+  /** Whether the rule ends at its target. Else it is armed again. */
   endsAtTarget: boolean;
-  /** What the record keeps beside the fields of all three, after a step of so many units. */
+  /** What the record of this kind also keeps after a step of `quantity` units. */
   alsoKept?: (step: StepName, rule: PremiumRule, quantity: number) => Partial<PremiumRule>;
-  /** What the log gets beside the fields of all three. */
+  /** What the log of this kind also gets. */
   alsoLogged?: (step: StepName, rule: PremiumRule, quantity: number) => Record<string, unknown>;
   /** Milliseconds after a pass in which no other starts. */
   hold: number;
@@ -41,7 +41,7 @@ const titled =
 
 const legsOf = ({ formData }: PremiumRule) => formData.map(({ tradingSymbol }) => tradingSymbol);
 
-/** Without one leg there is no premium to compare. */
+/** The rule ends with the first of its legs that expires: without it there is no premium to compare. */
 const endsWithItsLegs = {
   contractsOf: legsOf,
   legsOf: (rule) => (rule.isEntryDone ? legsOf(rule) : []),
@@ -80,7 +80,7 @@ const ratio: PremiumKind = {
   hold: 1000,
 };
 
-/** One step's lots for every step that the premium has to fall to the target; 0 without a step or its lots. */
+/** The lots of one step, for every step that the premium has to fall to the target; 0 without a step or its lots. */
 const churningQuantity = (rule: PremiumRule, premium: number, { toWholeLots }: StepMarket): number => {
   const { target, average, multiplier, lotSize = 0 } = rule;
   if (!(Number(average) > 0 && Number(multiplier) > 0)) return 0;

@@ -10,7 +10,7 @@ import { type PremiumKind, ratioOf } from './premiumKinds';
 
 type PremiumStep = RuleStep<PremiumRule>;
 
-/** A rule whose `currentPremium` is that of this moment, with all that its steps are worked out from. */
+/** A rule with its present `currentPremium`, and everything from which its steps are worked out. */
 interface Look {
   kind: PremiumKind;
   rule: PremiumRule;
@@ -29,7 +29,7 @@ export const netPremium = <Leg extends Pick<PremiumRuleLeg, 'orderSide' | 'ratio
     ),
   );
 
-/** As it is sent: in whole lots, and 0 for what is no quantity. */
+/** The quantity as it is sent: in whole lots, and 0 where the rule gives no valid quantity. */
 const unitsOf = (
   look: Look,
   leg: PremiumRuleLeg,
@@ -96,7 +96,7 @@ export const premiumEntry = (look: Look): PremiumStep => {
   return stepOf(look, 'entry', orders, { isEntryDone: true });
 };
 
-/** A step that is not above 0 would be due at every pass. */
+/** A step size of 0 or less would make a step due at every pass. */
 const isAveraging = ({ average, multiplier }: PremiumRule): boolean =>
   Number(average) > 0 && Number(multiplier) > 0;
 
@@ -135,7 +135,7 @@ const checks: Record<PremiumKind['checks'][number], (look: Look) => PremiumStep 
     const isDue = currentPremium < (target || Number.NaN);
     if (look.kind.endsAtTarget)
       return mark.allowsEnd(isDue) && stepOf(look, 'target', exitOrders(look), null);
-    // Armed again, the legs follow the ATM strike: a refusal must bring back those that are held.
+    // Once armed again, the legs follow the ATM strike: with `formData` a refusal brings back those that are held.
     const armed = { isEntryDone: false, lastAvaragePoint: undefined, avarageCount: 0, formData };
     return mark.allows('target', isDue) && stepOf(look, 'target', exitOrders(look), armed);
   },

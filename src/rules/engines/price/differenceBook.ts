@@ -22,7 +22,7 @@ import {
 /** What the bookkeeping of the price rules works on. */
 export interface PriceBook {
   cache: QueryClient;
-  /** Of the primary account. */
+  /** The positions of the primary account. */
   positions: readonly PositionsStoryRow[];
   /** Changes the rows of the form. */
   setRows: (change: (rows: PriceRuleRow[]) => PriceRuleRow[]) => void;
@@ -31,7 +31,7 @@ export interface PriceBook {
 export const isDifferenceRow = (row: PriceRuleRow): boolean =>
   row.selectedRollingOption === PRICE_OPTIONS.DIFFERENCE;
 
-/** The strikes under which a row's rule is kept, whatever has been chosen since. */
+/** The strikes under which the row's rule is stored, even if others have been chosen in the row since. */
 export const storedStrikesOf = (row: PriceRuleRow): Strikes => ({
   ceStrike: row.oldCeStrike === '0' ? row.ceStrike : row.oldCeStrike,
   peStrike: row.oldPeStrike === '0' ? row.peStrike : row.oldPeStrike,
@@ -42,7 +42,7 @@ const presentDifference = (
   { type, ceInstrumentId, peInstrumentId }: Pick<PriceDiffRule, 'type' | 'ceInstrumentId' | 'peInstrumentId'>,
 ) => differenceOf(type, readQuote(cache, ceInstrumentId), readQuote(cache, peInstrumentId));
 
-/** Answers whether the rule was stored; a notice says why not. */
+/** Stores the rule of a row. Answers whether it could; a notice says why not. */
 export const addPriceDiffRule = (row: PriceRuleRow, cache: QueryClient): boolean => {
   const { ceStrike, peStrike, ceInstrumentId, peInstrumentId } = row;
   const legs = {
@@ -91,7 +91,7 @@ const dropWithRow = (rule: PriceDiffRule, { cache, setRows }: PriceBook): void =
   );
 };
 
-/** In the contract of the rule's legs, of which one at least has stayed: he may have sold the strike in another as well. */
+/** The short at a strike, in the contract of a leg that has stayed: the same strike may be sold in another, too. */
 const shortAt = ({ positions }: PriceBook, rule: PriceDiffRule, key: StrikeKey, type: OptionType) => {
   const legs = [rule.ceInstrumentId, rule.peInstrumentId];
   const expiry = positions.find(({ instrumentId }) => legs.includes(instrumentId))?.expiry;
@@ -117,7 +117,7 @@ const shifted = (key: StrikeKey, steps: number): StrikeKey => {
   return strikeKeyOf(Number(strike) + steps * intervalOf(underlying), underlying);
 };
 
-/** The armed rule on the legs as they are after its move; nothing until both are sold and have a price. */
+/** The rule after its leg has moved, armed again; nothing until both legs are sold and have a price. */
 const movedDiffRule = (rule: PriceDiffRule, book: PriceBook): PriceDiffRule | undefined => {
   const priceOf = (id: PriceDiffRule['ceInstrumentId']) => readQuote(book.cache, id) ?? 0;
   const isCallCheaper = priceOf(rule.ceInstrumentId) < priceOf(rule.peInstrumentId);
@@ -138,7 +138,7 @@ const movedDiffRule = (rule: PriceDiffRule, book: PriceBook): PriceDiffRule | un
   return { ...legs, target, isApplicable: true, currentDiff, isApplied: false };
 };
 
-/** Why a rule that has moved does not go on. Of two with the same legs only one would ever act. */
+/** Why a rule that has moved ends, if it does. Of two with the same legs only one would ever act. */
 const endOf = ({ target, currentDiff, ...strikes }: PriceDiffRule, cache: QueryClient) => {
   if (target < currentDiff) return 'target is already less then current difference';
   const isTaken = readDiffRules(cache).some((each) => isSamePair(each, strikes));

@@ -22,7 +22,7 @@ import { isSamePair, readDiffRules } from './priceRecords';
 const hasBandRules = (cache: QueryClient): boolean =>
   readDescriptions(cache).some((line) => isOfKind(line, 'Straddle', 'Strangle'));
 
-/** What every short of the selected contract is to get: the values of the last submit, not those typed since. */
+/** The values by which selected shorts get their rules: those of the last submit, not those typed since. */
 const standingValues = (rows: readonly PriceRuleRow[], cache: QueryClient) => {
   const values = rows.find(({ submitted }) => submitted)?.submitted;
   if (!values || hasBandRules(cache) || cache.getQueryData(isResetRulesKey)) return undefined;
@@ -43,7 +43,7 @@ export const followShorts = (rows: readonly PriceRuleRow[], book: PriceBook): vo
   rollPriceDiffRules(book);
 };
 
-/** The last short has gone for good. A difference rule of another underlying lives on, and so does its row. */
+/** Ends the rules after the last short has gone for good. A difference rule of another underlying keeps its row. */
 export const endPriceRules = (rows: readonly PriceRuleRow[], book: PriceBook): void => {
   const values = standingValues(rows, book.cache);
   if (!values) return;
@@ -69,7 +69,7 @@ export const usePriceRuleKeeping = (): void => {
   useWhenChanged([story], () => {
     if (!story) return;
     const book = bookNow();
-    // A closed option may not trade again for a while, and on paper the new strike waits to be sold.
+    // Fired rules end here, too: a closed option may not trade for a while, and on paper the new strike is unsold.
     for (const row of book.positions) finishPriceRules(row, pageNow());
     followShorts(rows, book);
   });

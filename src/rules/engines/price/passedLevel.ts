@@ -35,7 +35,7 @@ const rangeRefusal = (row: PriceRuleRow, short: PositionsStoryRow, { cache }: Ma
     : undefined;
 };
 
-/** Why a valid rule would act as soon as it is added: its level is passed. A difference rule is tested as it is stored. */
+/** Why a valid rule would act as soon as it is added, if it would. A difference rule is tested when it is stored. */
 export const passedLevelRefusal = (row: PriceRuleRow, market: Market): string | undefined => {
   const { selectedRollingOption: option } = row;
   if (option === PRICE_OPTIONS.DIFFERENCE) return undefined;

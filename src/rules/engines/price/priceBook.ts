@@ -29,7 +29,7 @@ import {
   removeRule,
 } from './priceRecords';
 
-/** Between the rows of the price form and the rules of the single positions. */
+/** Turns the rows of the price form into rules of single positions, and keeps these in line with the positions. */
 
 const { CHECK, ACTION } = PRICE_OPTIONS;
 
@@ -37,8 +37,9 @@ const kindOf = ({ selectedRollingOption: option }: PriceRuleValues) =>
   option === CHECK ? 'PriceCheck' : option === ACTION ? 'PriceAction' : 'RangeCheck';
 
 /**
- * What the band of a short's price action lies round. At a strike that was bought back today, the average price holds
- * the sales of earlier positions: two such strikes would hand a short back and forth in a market that stands still.
+ * The price round which the band of a short's price action lies. If the strike was bought back today, its average price
+ * also contains the sales of earlier positions. With bands round such prices, two strikes would hand a short back and
+ * forth in a market that stands still.
  */
 export const centreOf = (short: PositionsStoryRow, cache: QueryClient, isRerun: boolean): number => {
   if (short.closedBuyQuantity === 0) return short.openTradePrice;
@@ -47,7 +48,7 @@ export const centreOf = (short: PositionsStoryRow, cache: QueryClient, isRerun: 
   return (isRerun && readQuote(cache, short.instrumentId)) || short.openTradePrice;
 };
 
-/** Gives a short its check or its action, and answers the line. A rule that has fired is left to finish. */
+/** Gives a short its check or its action, and answers the rule's line. A rule that has fired is left to finish. */
 const protect = (
   values: PriceRuleValues,
   short: PositionsStoryRow,

@@ -26,7 +26,7 @@ export const priceActions = cacheFamily<InstrumentId, PriceActionRule>(priceActi
 export const isLineOf = (queryKey: readonly unknown[]) => (line: RuleDescription) =>
   String(line.queryKey) === String(queryKey);
 
-/** With its line. */
+/** Removes a rule together with its line. */
 export const removeRule = (cache: QueryClient, queryKey: readonly unknown[]): void => {
   cache.removeQueries({ queryKey, exact: true });
   replaceLines(cache, isLineOf(queryKey));
@@ -59,10 +59,10 @@ export type Strikes = Pick<PriceDiffRule, 'ceStrike' | 'peStrike'>;
 
 export const pairKeyOf = ({ ceStrike, peStrike }: Strikes): string => `${ceStrike}-${peStrike}`;
 
-/** Tells a difference rule from the others: as they move, two of them may come to share one leg. */
+/** Whether both strikes are the same: as difference rules move, two of them may come to share one leg. */
 export const isSamePair = (one: Strikes, other: Strikes): boolean => pairKeyOf(one) === pairKeyOf(other);
 
-/** A strangle rule of the same strikes has the same key. */
+/** The query key counts as well, since a strangle rule of the same strikes has the same `strike`. */
 export const isDiffLineOf = (strikes: Strikes) => (line: RuleDescription) =>
   isLineOf(priceDiffRulesKey)(line) && line.strike === pairKeyOf(strikes);
 
@@ -90,7 +90,7 @@ export const hasPriceRule = (cache: QueryClient, id: InstrumentId): boolean =>
     [ceInstrumentId, peInstrumentId].includes(id),
   );
 
-/** In points, or in percent of the cheaper leg; nothing while a leg has no price. */
+/** The difference between two prices, in points or in percent of the cheaper leg; nothing while a leg has no price. */
 export const differenceOf = (
   type: string,
   call: number | undefined,

@@ -23,7 +23,7 @@ const rangeOf = (cache: QueryClient): Range | undefined => {
   return range && { from: parseRangeCheckOffset(range.from), to: parseRangeCheckOffset(range.to) };
 };
 
-/** The strike to which a short is rolled; nothing while it has not come to the first distance. */
+/** The strike to which a short is rolled; nothing until the short has come to the distance `from`. */
 export const rangeCheckStrike = (row: PositionsStoryRow, { from, to }: Range, atmStrike: number) => {
   const step = intervalOf(row.instrument) * (row.derivativeType === 'CE' ? 1 : -1);
   const distance = (Number(row.strikePrice) - atmStrike) / step;
@@ -35,7 +35,7 @@ const nameOf = ({ tradingSymbol }: PositionsStoryRow): string => `Range check of
 
 const message = 'Range Check Rule Triggered';
 
-/** Milliseconds for which a leg counts as being rolled, and after which the trader's new save ends that. */
+/** How many milliseconds a leg counts as being rolled, and how many once the trader has saved the check anew. */
 const IN_FLIGHT = 5000;
 const FREED_BY_SAVE = 2000;
 
@@ -82,7 +82,7 @@ export class RangeCheck {
     cache.setQueryData(rangeCheckRuleKey(id), (rule) => rule && { ...rule, isApplied: false });
   }
 
-  /** Reads everything again: the roll of the leg before has taken its time. */
+  /** The roll of a leg, if still due. Everything is read again, since the roll of the leg before has taken its time. */
   #dueRoll(page: TickPage, id: InstrumentId) {
     const { cache, primary } = page;
     const range = rangeOf(cache);

@@ -16,11 +16,11 @@ export type BandRule = StraddleRule | StrangleRule;
 export const bandKinds = ['Straddle', 'Strangle'] as const;
 export type BandKind = (typeof bandKinds)[number];
 
-/** Tells the rule from the others of its list, and names its line. */
+/** Identifies the rule among the others of its list, and its line among the active rules. */
 export const bandKeyOf = (rule: BandRule): string =>
   'strike' in rule ? rule.strike : `${rule.ceStrike}-${rule.peStrike}`;
 
-/** The name under which its roll is known. */
+/** The name under which the rule's roll is placed, and which notices show. */
 export const rollNameOf = (kind: BandKind, rule: BandRule): string => `${kind} ${bandKeyOf(rule)}`;
 
 export const strikesOf = (rule: BandRule): Record<OptionType, StrikeKey> =>
@@ -32,7 +32,7 @@ export const isLegOf = (rule: BandRule, tradingSymbol: string): boolean => {
   return type !== undefined && strikesOf(rule)[type] === strikeKeyOf(strike, underlying);
 };
 
-/** The positions there, open or closed. */
+/** The positions at the rule's strikes, open or closed. */
 const legsOf = (rule: BandRule, rows: readonly PositionsStoryRow[]): PositionsStoryRow[] =>
   rows.filter(({ tradingSymbol }) => isLegOf(rule, tradingSymbol));
 
@@ -70,14 +70,14 @@ export const rolledRule = (rule: BandRule, direction: Direction): BandRule => {
     );
   const centre = brokenBound(rule, direction);
   const band = { upperBound: centre + nextInterval, lowerBound: centre - nextInterval };
-  // By then its legs are those of the selected contract, which may have been the next one.
+  // The contract is filled in anew: the legs have been rolled in the selected contract, which may be a later one.
   const values = { ...band, isSynth: rule.isSynth, nextInterval, shiftingPoints, contract: undefined };
   return 'strike' in rule
     ? { ...rule, ...values, strike: shifted(CE), isApplied: false }
     : { ...values, ceStrike: shifted(CE), peStrike: shifted(PE), currentAtm: centre };
 };
 
-/** Those that the rule can move, of every expiry: of a straddle sold, of a strangle on either side. */
+/** The open positions that the rule can move, of every expiry: sold ones for a straddle, any for a strangle. */
 export const openLegsOf = (rule: BandRule, rows: readonly PositionsStoryRow[]): PositionsStoryRow[] =>
   legsOf(rule, rows).filter((row) => ('strike' in rule ? isShort(row) : row.netQuantity !== 0));
 
@@ -88,7 +88,7 @@ const areBoth = (legs: readonly PositionsStoryRow[]): boolean =>
 export const areLegsOpen = (rule: BandRule, rows: readonly PositionsStoryRow[], selection?: Selection) =>
   areBoth(openLegsOf(rule, rows).filter((row) => !selection || isSelected(row, selection)));
 
-/** A position that was closed in another contract has nothing to do with the rule. */
+/** Whether a leg of the rule has been closed. A position that was closed in another contract does not count. */
 export const hasFlatLeg = (rule: BandRule, rows: readonly PositionsStoryRow[], selected?: string) =>
   legsOf(rule, rows).some(
     ({ netQuantity, tradingSymbol }) =>

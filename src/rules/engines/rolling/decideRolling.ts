@@ -16,7 +16,7 @@ export const positionsToRoll = (rule: RollingRule, rows: readonly PositionsStory
     return instrument === rule.instrumentName && isOpen && isOfSide && isOfType;
   });
 
-/** The rule with its band round the broken bound. That of "S 1/2" reaches half as far back as ahead. */
+/** The rule with its band round the broken bound. The band of an "S 1/2" rule reaches half as far back as ahead. */
 export const movedRule = (rule: RollingRule, direction: Direction): RollingRule => {
   const centre = brokenBound(rule, direction);
   const ahead = rule.nextInterval || intervalOf(rule.instrumentName);
@@ -30,7 +30,7 @@ export const movedRule = (rule: RollingRule, direction: Direction): RollingRule 
 const signed = ({ action, netQuantity }: OrderLeg): number =>
   action === 'SELL' ? netQuantity : -netQuantity;
 
-/** What is closed and opened in one option comes to one order; to two where that would be more than an exit. */
+/** Nets the exit and the entry in one option. On the same side they stay two: an exit must not exceed its position. */
 const netted = (exit: OrderLeg | undefined, entry: OrderLeg | undefined): OrderLeg[] => {
   if (!exit || !entry || exit.action === entry.action) return [exit ?? [], entry ?? []].flat();
   const net = signed(exit) + signed(entry);
@@ -50,7 +50,7 @@ const ordersOf = (legs: readonly OrderLeg[]): OrderLeg[] =>
     );
   });
 
-/** The parts of a position, by how many rolls they are behind the rule. Another may have been rolled onto one that waits. */
+/** A position's parts, by how many rolls they lag behind the rule. Another may have been rolled onto one that waits. */
 const partsOf = (row: PositionsStoryRow, { waiting = [] }: RollingRule) => {
   let rest = Math.abs(row.netQuantity);
   const behind = waiting
@@ -64,8 +64,9 @@ const partsOf = (row: PositionsStoryRow, { waiting = [] }: RollingRule) => {
 };
 
 /**
- * What a rule orders when the price has left its band, or a hedge the way of what waits, and the rule after that. A
- * position that waits catches up with the others, also where they have been rolled on or back meanwhile.
+ * What a rule orders, and the rule as it is afterwards. Orders are due when the price has left the band, or when no
+ * hedge is in the way of a waiting position any more. A position that waits catches up with the others, also where they
+ * have been rolled on or back meanwhile.
  */
 export const decideRolling = (
   rule: RollingRule,
@@ -73,7 +74,7 @@ export const decideRolling = (
   rows: readonly PositionsStoryRow[],
 ) => {
   const positions = positionsToRoll(rule, rows);
-  // A rule for both sides takes the hedge along.
+  // Only a hedge that stays can be in the way. A rule for both sides rolls the hedges as well.
   const staying = rows.filter((row) => !positions.includes(row));
   const shift = rule.shiftingPoints || intervalOf(rule.instrumentName);
   const due = direction ? (direction === 'UP' ? 1 : -1) : 0;

@@ -32,7 +32,7 @@ export interface ListedRule {
   indexId: InstrumentId;
 }
 
-/** The leg may have a level or a price rule, and another rule of the rolling form may roll it as well, or be rolling it now. */
+/** Whether a level, a price rule or another rule of the rolling form watches the leg, or is rolling it now. */
 const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStoryRow): boolean =>
   isValidValue(readSlTarget(cache, 'sl', leg.instrumentId)?.value) ||
   readSpotLevel(cache, leg.instrumentId) !== undefined ||
@@ -42,7 +42,7 @@ const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStor
     readBandRules(cache, kind, indexId).some((rule) => isLegOf(rule, leg.tradingSymbol)),
   );
 
-/** Nothing while the positions are being read anew. */
+/** The legs that are still open; nothing while the positions are being read anew. */
 const openLegs = (cache: QueryClient, { accountId, legs }: EndedRule): PositionsStoryRow[] | undefined =>
   storyOf(cache, accountId)?.filter((row) => row.netQuantity !== 0 && legs.includes(row.tradingSymbol));
 
@@ -52,13 +52,13 @@ const leftAlone = (cache: QueryClient, ended: EndedRule): TradingSymbol[] | unde
     ?.filter((leg) => !isWatched(cache, ended.indexId, leg))
     .map(({ tradingSymbol }) => tradingSymbol);
 
-/** Those whose legs are named. The next page goes on with them. */
+/** The ended rules whose legs are being named. The next page goes on with them. */
 const endedOn = perPage(() => new Set<EndedRule>());
 
 interface Telling {
-  /** The orders of its last roll, while they are on their way. */
+  /** Settles when the orders of the rule's last roll have ended. */
   orders?: Promise<unknown>;
-  /** How its end is told where no leg is left alone. */
+  /** The kind of notice that tells of the end where no leg is left alone. */
   otherwise?: 'error' | 'info';
 }
 
@@ -69,7 +69,7 @@ const nameLegs = async (cache: QueryClient, ended: EndedRule, { orders, otherwis
   endedOn(cache).add(ended);
   noteChange(cache);
   const seenOpen = new Set<TradingSymbol>();
-  /** What he sells there later is a position of his own. */
+  /** Drops the legs that have been closed: what the trader sells there later is a position of his own. */
   const forgetClosed = () => {
     const open = openLegs(cache, ended)?.map(({ tradingSymbol }) => tradingSymbol);
     if (!open) return;
@@ -98,7 +98,7 @@ const nameLegs = async (cache: QueryClient, ended: EndedRule, { orders, otherwis
 
 interface Ending extends Telling {
   why: string;
-  /** What the rule has left, open or not. */
+  /** The positions that the rule has left behind, open or not. */
   legs: readonly Pick<PositionsStoryRow, 'tradingSymbol'>[];
 }
 
@@ -118,7 +118,7 @@ export const tellEnded = (
   void nameLegs(cache, ended, { orders, otherwise });
 };
 
-/** What the last page has named may still be open. */
+/** Goes on with the legs that the last page has named, since they may still be open. */
 export const goOnNamingLegs = (cache: QueryClient): void => {
   for (const ended of openLedger(cache, keptEndedRules, () => [...endedOn(cache)]) ?? [])
     void nameLegs(cache, ended);

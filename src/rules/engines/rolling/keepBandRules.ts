@@ -36,8 +36,8 @@ const updateStrikeRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows
 };
 
 /**
- * Arms the rules that have rolled again, at their new strikes, once the positions are there. Until a rule's own roll is
- * over, those may be the old legs of a neighbour that is about to leave them.
+ * Arms the rules that have rolled again, at their new strikes, once positions are open there. Until a rule's own roll
+ * is over, these may be the old legs of a neighbouring rule that is about to move them away.
  */
 export const rearmRolledRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows): void => {
   const selection = selectionOf(cache);

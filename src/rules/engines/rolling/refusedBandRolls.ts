@@ -38,7 +38,7 @@ import { changeBandRules, readBandRules } from './ruleLists';
 /** A rejected order is placed again after a second. */
 const RETRY_PATIENCE_MS = 3000;
 
-/** With what it has ordered. */
+/** A rule that has rolled, with what it has ordered. */
 interface BandRoll extends ListedRule {
   orders: readonly OrderLeg[];
   /** On the page's clock. */
@@ -52,7 +52,7 @@ const retriesEnded = async (page: TickPage, name: string): Promise<void> => {
   } while (hasOrdersOut(page, name));
 };
 
-/** Whether nothing of a new leg can come any more. One that is late or unclear still may. */
+/** Whether a new leg has been refused completely. A leg that is late or unclear may still come. */
 const isAnyLegRefused = ({ cache, primary, settings }: TickPage, { orders, placedAt }: BandRoll): boolean =>
   !setting(settings, 'disable_primary') &&
   orders.some(
@@ -78,7 +78,7 @@ const endRule = (
   tellEnded(cache, primary, waiting, { why: `its roll ${what}`, legs });
 };
 
-/** For a rule that has ended because a leg was closed, while the other may still be open. */
+/** Tells of a rule that has ended because a leg was closed. The other leg may still be open. */
 export const tellLegClosed = (
   page: Pick<TickPage, 'cache' | 'primary'>,
   ended: ListedRule,
@@ -97,8 +97,8 @@ export const tellLegClosed = (
 };
 
 /**
- * Ends a rule whose new legs do not come: it would wait unseen, and take over another straddle that is sold at their
- * strike later.
+ * Ends a rule whose new legs were refused. Otherwise it would wait unseen, and take over another straddle that is sold
+ * at their strike later.
  */
 export const endIfRefused = async (roll: BandRoll, page: TickPage): Promise<void> => {
   await retriesEnded(page, rollNameOf(roll.kind, roll.rule));
@@ -106,15 +106,15 @@ export const endIfRefused = async (roll: BandRoll, page: TickPage): Promise<void
   endRule(page.cache, page.primary, roll, roll.orders, 'was refused');
 };
 
-/** The same for a rule whose legs belong to another contract than the selected one: nothing of them is rolled. */
+/** Ends a rule whose legs belong to another contract than the selected one, since none of them is rolled. */
 export const endIfNotSelected = (waiting: ListedRule, { cache, primary }: TickPage): void => {
   const open = openLegsOf(waiting.rule, storyOf(cache, primary.id) ?? []);
   if (open.length > 0) endRule(cache, primary, waiting, open, 'was due while another contract was selected');
 };
 
 /**
- * For a roll that the flow has not sent, since the ATM strike has moved on after the rule had asked the strike limit: armed again,
- * the rule waits until its new strike is allowed.
+ * Arms a rule again whose roll was not sent: the ATM strike had moved on since the rule asked the strike limit. The
+ * rule then waits until its new strike is allowed.
  */
 export const armIfOverLimit = ({ kind, rule, indexId, orders }: BandRoll, page: TickPage): void => {
   if (!isOverStrikeLimit(page, rollNameOf(kind, rule), orders)) return;
@@ -123,7 +123,7 @@ export const armIfOverLimit = ({ kind, rule, indexId, orders }: BandRoll, page: 
   );
 };
 
-/** For a rule whose contract is over. What is sold at its strikes by now belongs to the next one. */
+/** Ends a rule whose contract has expired. What is sold at its strikes by now belongs to the next contract. */
 export const endWithContract = (ended: ListedRule, { cache, primary }: TickPage): void => {
   const rows = storyOf(cache, primary.id);
   if (!rows) return;
@@ -156,7 +156,7 @@ const legsAtBroker = async (
   return areLegsOpen(next, storyOf(cache, primary.id) ?? []) ? 'open' : 'missing';
 };
 
-/** The same for a rule that an earlier page has left waiting: it was loaded anew in the midst of the roll. */
+/** Ends a rule whose roll was cut off by a reload of the page, if the new legs have not come. */
 const endIfCutOff = async (waiting: ListedRule, cache: QueryClient): Promise<void> => {
   const { kind, rule } = waiting;
   const next = rolledRule(rule, rule.appliedAction ?? 'UP');
@@ -177,7 +177,7 @@ const endIfCutOff = async (waiting: ListedRule, cache: QueryClient): Promise<voi
   }
 };
 
-/** For the rules that the page has found in storage. */
+/** Looks after the rules that were waiting for their new legs when the last page ended. */
 export const endRulesCutOff = (cache: QueryClient, indexIds: readonly InstrumentId[]): void => {
   for (const indexId of indexIds) {
     for (const kind of bandKinds) {

@@ -17,11 +17,11 @@ import { areLegsOpen, type BandRule, bandKeyOf } from './bandRules';
 import { changeBandRules, changeRollingRules, hasSameScope, readRollingRules } from './ruleLists';
 import type { RollingMarket } from './validateForm';
 
-/** Between the rows of the rolling form and the rules that they stand for. */
+/** Turns the rows of the rolling form into the rules that they stand for. */
 
 const { STRADDLE, STRANGLE, ALL, HALF_INTERVAL } = ROLLING_OPTIONS;
 
-/** Whose lists a row belongs to. */
+/** The underlying to whose lists a row belongs. */
 interface RollingPlace {
   cache: QueryClient;
   underlying: string;
@@ -103,7 +103,7 @@ const addBandRule = (row: RollingRuleRow, { cache, underlying, indexId }: Rollin
   const kind = bandKindOf(row);
   const values = { ...bandOf(row, intervalOf(underlying)), isApplied: false };
   const positions = storyOf(cache, cache.getQueryData(primaryBrokerKey)?.id ?? 0) ?? [];
-  /** He may save it anew for what he has sold at its strikes in the next contract. */
+  /** The trader may save a rule anew for what he has sold at its strikes in the next contract. */
   const isOfSelected = (rule: BandRule) =>
     bandKeyOf(rule) === bandKeyOfRow(row) && areLegsOpen(rule, positions, selectionOf(cache));
   changeBandRules(cache, kind, indexId, (rules) => {

@@ -46,7 +46,7 @@ const followRule = (rule: RollingRule, indexId: InstrumentId, page: TickPage): v
   const answer = placeForRule(page, name, { orders, logContext, isRoll: true });
   void tellIfTaken(`${message} (${derivativeType})`, answer);
   void answer.then((result) => {
-    // The positions have stayed: round another band they would be rolled from the wrong strike.
+    // The positions have stayed: with a moved band they would be rolled from the wrong strike.
     if (result === 'refused') put(rule, (each) => isSame(each, next));
   });
 };

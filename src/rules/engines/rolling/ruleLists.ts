@@ -22,7 +22,7 @@ export const readBandRules = (cache: QueryClient, kind: BandKind, indexId: Instr
   return readList<BandRule>(cache, key, stored);
 };
 
-/** A new rule belongs to the selected contract. The lines follow: every armed rule has one, and no other. */
+/** Changes rules and their lines, which armed rules alone have. A new rule belongs to the selected contract. */
 export const changeBandRules = (
   cache: QueryClient,
   kind: BandKind,

@@ -25,7 +25,7 @@ const shiftError = ({ shiftingPoints }: RollingRuleRow, underlying: string): str
 
 const bandError = (row: RollingRuleRow, market: RollingMarket): string | undefined => {
   const isSpot = row.isSynth === 'Spot';
-  // Without a synthetic future neither bound is on its wrong side.
+  // Without a synthetic futures price neither bound is refused for its side: no comparison with NaN is true.
   const price = isSpot ? (market.spot ?? 0) : (market.syntheticFuture ?? Number.NaN);
   const current = `current ${isSpot ? 'spot' : 'synthetic futures'} price`;
   const [upper, lower] = [Number(row.upperBound), Number(row.lowerBound)];

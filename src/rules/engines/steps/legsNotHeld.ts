@@ -14,7 +14,7 @@ import { opposite } from '../orderLegs';
 
 type Closing = Pick<OrderLeg, 'tradingSymbol' | 'action'>;
 
-/** Whether the primary does. */
+/** Whether the primary takes orders. */
 export const takesOrders = (cache: QueryClient): boolean =>
   isTradingOnPaper(cache) || !setting(cache.getQueryData(userSettingsKey), 'disable_primary');
 
@@ -37,8 +37,8 @@ const isClosedAt = (cache: QueryClient, accountId: number, leg: Closing): boolea
 };
 
 /**
- * Whether something else has closed all that a leg was to close, or is about to: at the primary, or at the whole family
- * where that one takes no orders.
+ * Whether something else has closed all that a leg had to close, or is about to: at the primary, or at the whole family
+ * where the primary takes no orders.
  */
 export const isClosedAlready = (cache: QueryClient, leg: Closing): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);

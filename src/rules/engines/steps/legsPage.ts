@@ -18,7 +18,7 @@ export const useLegsPage = (): LegsPage => {
   return { cache, send, brokerKind, priceLegs: usePriceLegs() };
 };
 
-/** Looks the options up at the primary broker and has them priced. The id of one that it does not list is 0. */
+/** Looks the options up at the primary broker and has them priced. Those that it does not list get the id 0. */
 export const findAndPrice = async (
   { brokerKind, priceLegs }: Pick<LegsPage, 'brokerKind' | 'priceLegs'>,
   symbols: readonly TradingSymbol[],

@@ -17,7 +17,7 @@ import { isClosedAlready, legsNotHeld } from './legsNotHeld';
 export interface RuleStep<Rule> {
   name: StepName;
   orders: OrderLeg[];
-  /** Laid over the record; null removes the rule. */
+  /** The fields of the record that the step changes; null removes the rule. */
   change: Partial<Rule> | null;
   logContext: LogContext;
 }
@@ -31,7 +31,7 @@ export type SteppingKind<Rule> = ExpiringRules<Rule>;
 
 type Marked = { mark: RuleMark };
 
-/** The placement core cuts an exit to what each account holds, and rounds the last one up. */
+/** Marks a step's orders. An exit is cut to what each account holds, and with `isWhole` leaves nothing of the leg. */
 const withLegsMarked = <Rule extends Marked>({ mark }: Rule, step: RuleStep<Rule>): RuleStep<Rule> => {
   const { name, orders } = step;
   if (name === 'entry' || name === 'averaging')
@@ -41,8 +41,9 @@ const withLegsMarked = <Rule extends Marked>({ mark }: Rule, step: RuleStep<Rule
 };
 
 /**
- * An exit that ends the rule closes what the rule has opened: what has not left by now never does. Where that is all of a leg
- * at the primary, the family may hold it alone.
+ * An exit that ends the rule closes only what the rule has opened, so entries that have not left yet are called off and
+ * subtracted. If nothing of a leg has left at the primary, its exit keeps its size, since the family may hold that leg
+ * alone.
  */
 const withoutUnsent = <Rule extends Marked>(
   cache: QueryClient,
@@ -61,7 +62,7 @@ const withoutUnsent = <Rule extends Marked>(
   return { ...step, orders };
 };
 
-/** Writes the rule as its steps leave it, and then hands their orders over, which are sized from the record. */
+/** Writes the rule as its steps leave it, then sends their orders: the next ones are sized from the record. */
 export const takeSteps = <Rule extends Marked>(
   page: StepPage,
   kind: SteppingKind<Rule>,
@@ -74,7 +75,7 @@ export const takeSteps = <Rule extends Marked>(
   const steps = marked.map((step) => withoutUnsent(page.cache, rule, step));
   const records = [rule];
   for (const { change } of steps) records.push({ ...records.at(-1)!, ...change });
-  // A rule that ends stands until its exit has closed what it was to close.
+  // A rule that ends stays in the list until its exit has closed everything.
   kind.list.change(page.cache, isSameAs(rule), () => records.at(-1)!);
 
   const answers = steps.map((step, place) => sendStep(page, kind, records[place]!, step));
@@ -82,7 +83,7 @@ export const takeSteps = <Rule extends Marked>(
   return Promise.all(answers);
 };
 
-/** For an entry by hand: says so, and answers true, while the rule's last orders may still be refused. */
+/** Refuses an entry by hand, and says so, while the rule's last orders may still be refused. Answers whether it has. */
 export const refuseIfWaiting = <Rule extends Marked>(kind: SteppingKind<Rule>, rule: Rule): boolean => {
   if (!rule.mark.isWaiting) return false;
   enqueueSnackbar(`${kind.titleOf(rule)}: its last orders are not answered yet.`, { variant: 'error' });
@@ -94,7 +95,7 @@ export const isSameAs =
   (other: Marked): boolean =>
     other.mark === mark;
 
-/** Where the trader's own limits refuse a leg, the others alone would be another trade. */
+/** Sends no order of a step if the trader's own limits refuse a leg: the others alone would be another trade. */
 const sendAllOrNone = async (
   { cache, send }: StepPage,
   step: string,
@@ -114,7 +115,10 @@ export const steppingLists: Pick<RuleList<Marked>, 'read' | 'change'>[] = [
   ratioRules,
 ] as never;
 
-/** `answer` hears whether the step has come to nothing: then its record goes back. */
+/**
+ * Lets the exit of a rule act as that of a level. `answer` hears whether the step has come to nothing, and restores the
+ * rule's record then. Without it, the record is restored here.
+ */
 export const actingRule = (
   cache: QueryClient,
   { id, isEnd, isRemoved, before }: RuleLevel,
@@ -133,7 +137,7 @@ export const actingRule = (
       if (answer) answer(!isOver);
       else if (!isOver) takeBack();
       if (isOver && isRemoved) list?.change(cache, isMeant, () => null);
-      // Nothing was sent: it is tried again in a while.
+      // An exit that was not paid is tried again in a while.
       if (!isOver) await pause(nextPause());
       if (mark && isEnd) mark.isExiting = false;
     },

@@ -5,9 +5,9 @@ import { findNearestMultiple, getInstrumentDetails, indexContractExpirationsKey 
 /** What the steps of a rule are worked out from. */
 export interface StepMarket {
   atmValues: AtmValues;
-  /** Of the first contract when no expiry is named; 0 while unknown. */
+  /** The lot size; that of the first contract when no expiry is named, and 0 while it is unknown. */
   lotOf: (underlying: string, expiry?: string) => number;
-  /** Up or down as the user has set it, and never below one lot. */
+  /** Rounds up or down as the user has set it, and never below one lot. */
   toWholeLots: (quantity: number, lot: number) => number;
 }
 

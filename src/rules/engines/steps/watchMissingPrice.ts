@@ -8,8 +8,8 @@ const PATIENCE_MS = 10_000;
 const blind = new WeakMap<RuleMark, { since: number; notice?: SnackbarKey }>();
 
 /**
- * Is told at every pass what a rule lacks a price of, if anything. When that lasts while it holds legs, a notice
- * stands until the price is there.
+ * Has to be called at every pass. `missing` names what the rule needs but has no price, if anything. If that lasts
+ * while the rule holds legs, a notice stands until the price is there.
  */
 export const watchMissingPrice = <Rule extends { mark: RuleMark; isEntryDone?: boolean }>(
   kind: SteppingKind<Rule>,
