@@ -1,8 +1,8 @@
 import { debounce } from './debounce';
 
-/** A move is over when nothing has come for so long. */
+/** A move of the market is over when no value has come for so long. */
 const QUIET_MS = 20;
-/** In a market that never rests. */
+/** Values are handed on after this time at the latest, also in a market that never rests. */
 const LONGEST_MS = 100;
 
 /** Values on their way to the page: the newest of each key. */
@@ -15,8 +15,8 @@ export interface Batch<Key, Value> {
 }
 
 /**
- * Hands on what belongs to one move together. Many a broker sends each price alone, and an MTM of the new price of one leg
- * and the old ones of the others is wrong.
+ * Hands on together what belongs to one move of the market. Many brokers send each price alone, and an MTM is wrong if
+ * it counts the new price of one leg and old prices of the others.
  */
 export const createBatch = <Key, Value>(
   handOn: (entries: [Key, Value][]) => void,
@@ -38,7 +38,7 @@ export const createBatch = <Key, Value>(
   };
   const seemsOver = () => {
     isMoving = false;
-    // What has come while the thread was busy is read first.
+    // Messages that have come while the thread was busy are read first.
     setTimeout(unlessMoving, 0);
   };
   const whenOver = debounce(seemsOver, QUIET_MS, { every: longest, run: flush });

@@ -64,7 +64,7 @@ export interface MarketDataPushes {
   joined: [{ connected: true }];
   connect_error: [error: unknown];
   'xts-binary-packet': [prices: PriceBatch];
-  /** Of the XTS market socket; the order socket of an AngelOne account answers here too. */
+  /** The XTS market socket has ended. Closing an AngelOne account's order socket is answered here, too. */
   disconnect: [SocketDisconnect];
 
   [open: `onopen-angleone-market-${number}`]: [];

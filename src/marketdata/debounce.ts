@@ -1,6 +1,6 @@
 /**
- * Runs once, with the last values, when nobody has asked for that long. Being asked again costs next to nothing: the
- * timer stays and looks again when it is over. Where somebody goes on asking, `meanwhile` runs time and again.
+ * Calls `run` once, with the last values, `delay` milliseconds after the last ask. Asking again costs next to nothing:
+ * the timer stays and looks again when it is over. While somebody goes on asking, `meanwhile` runs time and again.
  */
 export const debounce = <Values extends unknown[]>(
   run: (...values: Values) => void,

@@ -1,7 +1,7 @@
 /** Values that the page takes in once per display frame: the newest of each key. */
 interface FrameBatch<Key, Value> {
   add(entries: Iterable<readonly [Key, Value]>): void;
-  /** Hands on what is left and takes no notice of the page any more. */
+  /** Hands on what is left, and no longer listens to the page. */
   end(): void;
 }
 

@@ -26,7 +26,7 @@ test.each([
 ])('at %s the market is open: %s, and while its prices move: %s', (time, isOpen, isOpenWhileMoving) => {
   setClock(time);
   vi.advanceTimersByTime(60_000);
-  // What a new line sends at once is no market.
+  // The last prices that a new line sends at once do not make a session.
   for (let burst = 0; burst < 50; burst++) notePriceMove();
   expect(isMarketOpen()).toBe(isOpen);
   move(21);

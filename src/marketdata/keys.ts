@@ -24,12 +24,12 @@ export const equilibriumPriceKey = (underlying: string) =>
 
 /** The day's high, low and previous close, by the underlying's id at the primary broker. */
 export const ohlcKey = (id: InstrumentId) => cacheKey<OhlcRecord>()('OHLC', id);
-/** Those of all underlyings at once, to fetch them anew. */
+/** The records of all underlyings at once, to fetch them anew. */
 export const allOhlcKey = ['OHLC'] as const;
 
 export const atmValuesKey = cacheKey<AtmValues>()('ATM', 'Values');
 
-/** Of the selected underlying: text with two decimals, or 0 while a leg has no price. */
+/** The synthetic future of the selected underlying: text with two decimals, or 0 while a leg has no price. */
 export const syntheticFuturesPriceKey = cacheKey<string | 0>()('syntheticFuturesPrice');
 
 /** The market session that the page opens for itself when the primary account is an XTS account. */

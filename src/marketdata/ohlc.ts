@@ -43,7 +43,7 @@ const ohlcQuery = (id: InstrumentId, path: string) => ({
   staleTime: FRESH_FOR,
 });
 
-/** The record goes by the id of the feed in use, so that this feed's ticks can widen it. */
+/** A record is kept under the id of the feed in use, so that this feed's ticks can widen the day's range. */
 const ohlcId = (brokerKind: string, underlying: string): InstrumentId | undefined =>
   feedIndexIds(brokerKind)[underlying] ?? InstrumentIDs[underlying];
 
@@ -71,7 +71,7 @@ export const usePrefetchOhlc = (brokerKind?: string): void => {
   }, [cache, kind]);
 };
 
-/** The same of India VIX. */
+/** The day's high, low and previous close of India VIX. */
 export const useVixOhlc = () => {
   const { thirdPartyBroker } = useInstrumentStoreContext();
   return useQuery(ohlcQuery(feedVixId(thirdPartyBroker), VIX_PRICE_FEED_URL));

@@ -8,7 +8,7 @@ import type { InstrumentId } from './records';
 /** The last price. */
 export const useContractQuote = (instrumentId: InstrumentId) => useCacheEntry(quoteKey(instrumentId));
 
-/** What last prices come to. The caller is drawn again only when that changes, not with every price. */
+/** A value derived from last prices. The caller is drawn again only when it changes, not with every price. */
 export const useOfQuotes = <Value extends number | undefined>(
   ids: readonly InstrumentId[],
   derive: (...prices: (number | undefined)[]) => Value,

@@ -4,7 +4,7 @@ import { areFirstTradesOver, FIRST_TRADES_MS, isMarketOpen } from './isMarketOpe
 import { quoteKey } from './keys';
 import type { InstrumentId } from './records';
 
-/** The entries of last prices: looking one up by its key costs more than writing it. */
+/** The cache entries of last prices, because looking one up by its key costs more than writing it. */
 const entriesOn = perPage(() => new Map<InstrumentId, Query<number>>());
 
 const entryOf = (cache: QueryClient, id: InstrumentId): Query<number> => {
@@ -44,17 +44,17 @@ export const readQuote = (cache: QueryClient, id: InstrumentId): number | undefi
   entryOf(cache, id).state.data;
 
 /**
- * The last price, if it is one of today. Levels act by no other: until the first trade of the day an option stands where it has
- * closed, or where the page has last seen it. What then stands still is its price: it may do so all day.
+ * The last price, if it is one of today: levels act by no other. Until its first trade of the day, an option shows an
+ * earlier close, or what the page has last seen. A price that stands still after that is the present one, even all day.
  */
 export const readQuoteOfToday = (cache: QueryClient, id: InstrumentId): number | undefined => {
   const { data, dataUpdatedAt, dataUpdateCount } = entryOf(cache, id).state;
   if (areFirstTradesOver()) return data;
-  // The first that a page hears of in the first seconds may still be the one of the day before.
+  // The first price that a page hears of an option in the opening seconds may still be that of the day before.
   const madeAt = dataUpdateCount > 1 ? dataUpdatedAt : dataUpdatedAt - FIRST_TRADES_MS;
   return utcDay(madeAt) === utcDay() && tradingHours(madeAt) !== 'before' ? data : undefined;
 };
 
-/** The last price; none of the day before while the market is open, for what adds up the prices of several options. */
+/** The last price, for sums over several options: while the market is open, none of the day before. */
 export const readPresentQuote = (cache: QueryClient, id: InstrumentId): number | undefined =>
   readQuoteOfToday(cache, id) ?? (isMarketOpen() ? undefined : readQuote(cache, id));

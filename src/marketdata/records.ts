@@ -49,7 +49,7 @@ export interface SubscriptionLimitNotice {
   notify: true;
 }
 
-/** What is known about the money of one underlying. Prices are rupees; a field is absent until it is known. */
+/** What is known about an underlying's ATM strikes. Prices are rupees; a field is absent until it is known. */
 export interface AtmValuesEntry {
   /** The underlying itself at the primary broker. */
   instrumentId?: InstrumentId;
@@ -67,7 +67,7 @@ export interface AtmValuesEntry {
   peInitialQuote?: number;
   /** Call and put at the strike nearest the spot together. */
   InitialAtmValue?: number;
-  /** That strike plus its call less its put. */
+  /** The strike nearest the spot, plus its call less its put. */
   syntheticFuturesPrice?: number;
   /** The ATM strike: the one nearest the synthetic future. */
   atmPrice?: number;
@@ -89,7 +89,7 @@ export interface OhlcRecord {
   data?: {
     HIGH?: number | string;
     LOW?: number | string;
-    /** Stand in where `HIGH` and `LOW` are empty. */
+    /** Used where `HIGH` and `LOW` are empty. */
     HP?: number | string;
     LP?: number | string;
     priceprevclose?: number | string;

@@ -1,6 +1,6 @@
 /** Where the prices come from. Every address may name its port. */
 export interface MarketDataSettings {
-  /** MultiTrade's broadcast service; without a port it is asked on the broker's own (31103, on paper 31102). */
+  /** MultiTrade's broadcast service. If the address names no port, the broker's own is used (31103, on paper 31102). */
   multiTradeBroadcastUrl: string;
   /** Pavona's own feed of open interest and equilibrium prices. */
   serverFeedUrl: string;

@@ -25,7 +25,7 @@ export interface SelectedChain extends BrokerInstruments {
   displayRowMultiplier: number;
 }
 
-/** An option of the selected contract in the words of all brokers. */
+/** An option of the selected contract, in the same form for all brokers. */
 export interface ListedOption {
   strike: number;
   type: string;
@@ -73,7 +73,7 @@ export const strikesAround = (
 export const keepIfSame = (known: StrikeMap, next: StrikeMap): StrikeMap =>
   JSON.stringify([...known]) === JSON.stringify([...next]) ? known : next;
 
-/** The last one listed of a type at a strike. */
+/** The id of the option of a type at a strike. If several are listed, the last one counts. */
 export const optionAt = (options: readonly ListedOption[], strike: number, type: OptionType) =>
   options.findLast((option) => option.strike === strike && option.type === type)?.id;
 

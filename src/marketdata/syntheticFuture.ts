@@ -44,5 +44,5 @@ const useSyntheticFuture = (isFollowed: boolean) => {
 /** The synthetic future of the selected underlying, renewed every second and whenever a feed asks for it. */
 export const useSyntheticFuturesPrice = () => ({ data: useSyntheticFuture(true).data });
 
-/** What renews it at once. The caller is not drawn again with it. */
+/** Gives the function that renews the synthetic future at once. The caller is not drawn again when it changes. */
 export const useSyntheticFutureRefresh = () => useSyntheticFuture(false).refetch;

@@ -14,13 +14,13 @@ type Prices = Iterable<readonly [InstrumentId, number]>;
 
 let moves = 0;
 
-/** How often the feed has brought a price that was new: as long as it stays the same, the feed is silent. */
+/** How often the feed has brought new prices. As long as this number stays the same, the feed is silent. */
 export const priceMoves = (): number => moves;
 
 /**
- * What every feed does with its prices: each goes into the quote cache, that of an underlying into the ATM
- * picture as well, and then the rules see what is new. The screens hear of all of them together. The ATM picture
- * takes known prices, too: the first that the feed sends may be one that the page had asked for before.
+ * What every feed does with its prices: each goes into the quote cache, that of an underlying also into the ATM
+ * picture, and then the rules see what is new. The screens are told of all at once. The ATM picture takes known prices
+ * as well, because the page may have asked for a price before the feed first sends it.
  */
 export const useTickRoutine = () => {
   const cache = useQueryClient();

@@ -7,7 +7,7 @@ interface SubscriptionLists {
   subScribedInstruments: number[];
   /** Ids accepted for the legs of open positions and the strikes beside them. */
   positionInstruments: number[];
-  /** What other parts want priced. Sent whenever the feed joins, and never emptied. */
+  /** What other parts of the program want priced. Sent whenever the feed joins, and never emptied. */
   instrumentsToSubscribe: InstrumentToSubscribe[];
   /** Everything subscribed in this session, to be subscribed again when the feed comes back. */
   reSubscribe: XtsInstrumentRef[];

@@ -3,7 +3,7 @@ import { brokerAccountsKey, type PositionsStoryRow, positionsStoryKey, primaryBr
 import { forgetQuote, quotedInstruments } from './quotes';
 import type { InstrumentId } from './records';
 
-/** The positions of all accounts that are open. */
+/** The open positions of all accounts. */
 export const heldRows = (cache: QueryClient): PositionsStoryRow[] => {
   const accounts = [
     cache.getQueryData(primaryBrokerKey),
@@ -18,7 +18,7 @@ export const heldRows = (cache: QueryClient): PositionsStoryRow[] => {
 export const heldInstruments = (cache: QueryClient): InstrumentId[] =>
   heldRows(cache).flatMap(({ marketFeedId }) => marketFeedId || []);
 
-/** Forgets the prices that the feed does not send. What is held keeps its last one, for the MTM counts it. */
+/** Forgets the prices that the feed does not send. Options that are held keep theirs, because the MTM counts them. */
 export const forgetUnsent = (
   cache: QueryClient,
   sent: readonly InstrumentId[],

@@ -33,7 +33,7 @@ export const usePriceLegs = (): PriceLegs => {
   }, [brokerKind, setCustomStrikePriceMapper, setInstrumentsToSubscribe, current, subscribeAtXts]);
 };
 
-/** The list itself when the leg is on it, or the broker does not list it. */
+/** Adds a leg to the list, unless it is there already or the broker does not list it. */
 const addInstrument = (
   list: InstrumentToSubscribe[],
   { instrumentId, tradingSymbol }: InstrumentToSubscribe,

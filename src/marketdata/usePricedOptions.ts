@@ -11,7 +11,7 @@ import { forgetUnsent } from './unsentQuotes';
 export interface PricedOptions {
   chain: PricedLeg[];
   custom: PricedLeg[];
-  /** The primary's own. */
+  /** The options of the primary's own positions. */
   positions: PricedLeg[];
   /** False until the primary's positions have been read. */
   hasStory: boolean;
@@ -31,7 +31,7 @@ const useUnsentQuotes = ({ chain, custom, positions }: PricedOptions): void => {
   useEffect(() => {
     const forgetting = debounce(() => forget(), LAST_PRICES_MS);
     const stopListening = onSentAnew(forgetting.ask);
-    // A line that brings orders, too, has opened before anybody asks it for prices.
+    // A line that also brings orders has opened before anybody asks it for prices, so its opening was missed.
     forgetting.ask();
     return () => {
       stopListening();

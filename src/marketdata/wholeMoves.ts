@@ -3,7 +3,7 @@ import { createBatch } from './batch';
 import type { InstrumentId, PriceBatch } from './records';
 import { useTickRoutine } from './ticks';
 
-/** Takes in prices as a broker sends them, and counts those of one move together. */
+/** Takes in prices as a broker sends them, and hands on together those of one move of the market. */
 export const useWholeMoves = (): ((prices: PriceBatch) => void) => {
   const takeTicks = useEffectEvent(useTickRoutine());
   const [batch] = useState(() => createBatch<InstrumentId, number>((prices) => takeTicks(prices)));

@@ -21,7 +21,7 @@ import { useXtsInteractiveSubscription } from './streams/xts';
 import { closeEarlierXtsSockets } from './streams/xtsConnections';
 import { useZerodhaSubscription, useZerodhaTicker } from './streams/zerodha';
 
-/** Streams the orders of an account for as long as it is mounted, with whatever it returns. */
+/** A hook that streams an account's orders while mounted. What it returns must be mounted as well. */
 type OrderStream = ((account: BrokerAccount) => void) | ((account: BrokerAccount) => ReactNode);
 
 const orderStreamHookMap: Record<BrokersAlias, OrderStream> = {
@@ -48,9 +48,9 @@ const streamKind = ({ tempName, brokerName }: BrokerAccount): BrokersAlias => te
 /** Streams the orders of every account that takes part in trading; on paper, of the paper account. Shows nothing. */
 export const MultiBrokerSubscriptions = () => {
   const cache = useQueryClient();
-  // Before any stream's effect has asked for its own.
+  // A layout effect runs before the effect of any stream asks for a new socket.
   useLayoutEffect(closeEarlierXtsSockets, []);
-  // Drawn again with every change of the store, it follows the accounts and settings without watching them.
+  // Drawn again with every change of the store, the component follows accounts and settings without watching them.
   const { primaryBroker } = useInstrumentStoreContext();
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
   const isPaper = accounts.length === 0 || setting(cache.getQueryData(userSettingsKey), 'isPaperMode');

@@ -1,12 +1,12 @@
 import { catchErrors } from '../gateway';
 import type { BrokerRow } from './brokerRows';
 
-/** Some brokers refuse to list nothing. */
+/** Some brokers answer with a refusal if there is nothing to list. */
 const NO_DATA = /\bno data\b/i;
 
 const saysNoData = (answer: unknown): boolean => NO_DATA.test(JSON.stringify(answer) ?? '');
 
-/** Brokers refuse under the HTTP status of a success too, each with a mark of its own. */
+/** Brokers refuse under the HTTP status of a success as well, and each marks that in its own way. */
 const isRefusal = ({ stat, status, success, type, stCode = 200 }: BrokerRow): boolean =>
   stat === 'Not_Ok' ||
   success === false ||
@@ -35,6 +35,6 @@ export const rowsIn = (body: unknown, rowsOf: (body: unknown) => BrokerRow[] | u
   throw new Error('The answer of the broker cannot be read.');
 };
 
-/** Whether a failed request says so: some brokers answer it with the HTTP status of a failure. */
+/** Whether a failed request says "no data": some brokers answer that with the HTTP status of a failure. */
 export const isNoData = (failure: unknown): boolean =>
   Boolean(failure) && saysNoData(catchErrors(failure).errorData);

@@ -3,13 +3,13 @@ export type BrokerRow = Record<string, unknown>;
 
 /** Where a broker's answer keeps its rows. */
 export interface RowsPlace {
-  /** Nothing when the answer has no list there. */
+  /** Undefined if the answer has no list there. */
   rowsOf(body: unknown): BrokerRow[] | undefined;
   /** The answer with other rows and everything else as it was. */
   withRows(body: unknown, rows: BrokerRow[]): unknown;
 }
 
-/** Nothing for what is no list. Some brokers' lists hold a row that is `null`. */
+/** Undefined for anything but a list. Some brokers' lists hold a row that is `null`, which is left out. */
 export const listIn = (value: unknown): BrokerRow[] | undefined => {
   if (!Array.isArray(value)) return undefined;
   return value.includes(null) ? value.filter((row) => row !== null) : value;
@@ -20,7 +20,7 @@ const put = (record: unknown, [name, ...further]: string[], rows: BrokerRow[]): 
     ? rows
     : { ...(record as BrokerRow), [name]: put((record as BrokerRow | undefined)?.[name], further, rows) };
 
-/** The names that lead to the rows; none when the answer is the list itself. */
+/** Finds the rows by the field names that lead to them. Without names, the answer is the list itself. */
 export const rowsAt = (...path: string[]): RowsPlace => ({
   rowsOf: (body) =>
     listIn(path.reduce((record, name) => (record as BrokerRow | null | undefined)?.[name], body)),

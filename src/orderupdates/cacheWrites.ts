@@ -11,8 +11,8 @@ export const overwrite = <Value>(
 };
 
 /**
- * The same for a value that shares with the entry all that has not changed. The cache would search it for such parts,
- * and compare every row of a book field by field when a new one has gone in front.
+ * Overwrites an entry with a value that already shares all unchanged parts with it. Otherwise the cache would look for
+ * such parts itself, and compare every row of a book field by field when a new one has gone in front.
  */
 export const overwriteAsItIs: typeof overwrite = (cache, key, value) => {
   const query = cache.getQueryCache().get(hashKey(key));
@@ -21,7 +21,7 @@ export const overwriteAsItIs: typeof overwrite = (cache, key, value) => {
   query.setState({ data: value, dataUpdatedAt: Date.now() });
 };
 
-/** Removes an entry. Whoever shows it is told first: a reader on the screen would go on showing it. */
+/** Removes an entry. The screens that show it are told first: otherwise they would go on showing it. */
 export const removeEntry = (cache: QueryClient, key: readonly unknown[]): void => {
   const queries = cache.getQueryCache();
   const query = queries.get(hashKey(key));

@@ -40,7 +40,7 @@ export interface OrderUpdatesPushes {
   [open: `onopen-${number}`]: [];
   [message: `onmessage-${number}`]: [text: string, accountId: number];
   [socketError: `onerror-${number}`]: [error: unknown];
-  /** It also comes for a socket that was closed or replaced; only a lost one is opened again. */
+  /** Also sent for a socket that was closed or replaced. Only a lost socket is opened again. */
   [close: `onClose-${number}`]: [event: { code: number; reason: string; isLost: boolean }];
 
   /** MultiTrade order sockets, by account. */

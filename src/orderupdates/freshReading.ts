@@ -13,8 +13,8 @@ import { fetchNewestPositions } from './positions/newestPositions';
 import type { Holding } from './records';
 
 /*
- * What an account holds and has ordered, asked of its broker now. Orders are sized from these readings, so one that
- * is in any doubt fails: taken for "nothing", it would open or close whole positions.
+ * These functions ask a broker what an account holds and has ordered at this moment. Orders are sized from the
+ * readings, so a reading that is in any doubt fails: taken for "nothing", it would open or close whole positions.
  */
 
 const PATIENCE_MS = 10_000;
@@ -30,11 +30,11 @@ export const readOrderBook = async (account: BrokerAccount): Promise<BrokerRow[]
 };
 
 export interface PositionsReading {
-  /** All of it, whatever the page shows. */
+  /** All that the account holds, whatever the page shows. */
   held: readonly Holding[];
-  /** Whether they are older than a trade that the page's order book knows, of one option or of any. */
+  /** Whether the positions are older than a trade that the page's order book knows, in one option or in any. */
   lacks(tradingSymbol?: TradingSymbol): boolean;
-  /** The units that its orders have filled on a side of an option beyond what they show. */
+  /** The units that the account's orders have filled on one side of an option and the positions do not show. */
   unitsLacking(tradingSymbol: TradingSymbol, side: Side): number;
   /** Whether the broker has had little time yet to show the last trade. */
   isYoung: boolean;

@@ -2,7 +2,7 @@ import type { StoredKey } from '../model';
 import { setLocalStorageData } from '../model/page';
 import { logError } from '../shell/logging/page';
 
-/** Lets storage follow a record of the cache. Where storage is full the record holds all the same, for this page. */
+/** Stores a record that also stands in the cache. If storage is full, the record still holds on this page. */
 export const keepStored = <Value>(entry: StoredKey<Value>, value: Value): void => {
   try {
     setLocalStorageData(entry, value);

@@ -25,7 +25,7 @@ afterEach(async () => {
   await sandbox.stop();
 });
 
-/** Its orders, trades and events are on time. */
+/** Delays a client's positions. His orders, trades and events are on time. */
 const delayPositions = (client: TradingAccount) => {
   const rows = () => [...client.positions.values()].map((position) => ({ ...position }));
   const states = [{ time: 0, rows: rows() }];
@@ -81,7 +81,7 @@ test('a fill that the other books have told of first is shown with its event, th
   await page.cache.refetchQueries(BOOKS);
   const held = () => clients.map(({ broker }, place) => [broker, page.holdings(place + 1)[contract.symbol]]);
   await vi.waitFor(() => expect(held()).toEqual(clients.map(({ broker }) => [broker, -195])));
-  // By then the broker’s own positions show it.
+  // At `due` the broker’s own positions would show the sale.
   expect(Date.now()).toBeLessThan(due);
   page.close();
 }, 60_000);

@@ -12,7 +12,7 @@ import { logInAtStart } from './logInAtStart';
 const sessionOf = ({ token }: BrokerAccount) => token?.interactive_token;
 
 interface Start {
-  /** Its tag or its broker. Logins that are under way outlive their test. */
+  /** The account's tag or broker. Each test has another one, because logins under way outlive their test. */
   account: string;
   service: string;
   fault: Fault;
@@ -26,7 +26,7 @@ it.each<Start>([
     ...{ account: 'Primary', service: 'xts', fault: { kind: 'slow', on: 'user/session', delay: 7000 } },
     ...{ within: 5, begins: 'with the session of before' },
   },
-  // He has ended the session of before at once: with it the family alone would trade.
+  // This broker has ended the old session at once. With that session, the family alone would trade.
   {
     ...{ account: 'Half', service: 'xts', fault: { kind: 'late', on: 'user/session', delay: 5000 } },
     ...{ within: 8, begins: 'with the new session' },
@@ -35,7 +35,7 @@ it.each<Start>([
     ...{ account: 'Double', service: 'pavona', fault: { kind: 'slow', on: 'upsert-multiple', delay: 7000 } },
     ...{ within: 5, begins: 'with the new session' },
   },
-  // A busy server's gateway has answered in its place.
+  // The gateway of a busy server has answered in the server's place.
   ...['Kotak', 'Greek'].map(
     (account): Start => ({
       ...{ account, service: account.toLowerCase(), within: 3, begins: 'with the new session' },

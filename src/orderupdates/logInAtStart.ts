@@ -11,7 +11,7 @@ import { fetchBrokerPositions } from './positions/fetchPositions';
 
 const PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 500;
-/** By then the trader sees his accounts, whatever their sessions are. */
+/** After this time the trader sees his accounts, whatever their sessions are. */
 const LONGEST_WAIT_MS = 20_000;
 
 /** With a session that has ended, the primary's orders would go out at the family alone. */
@@ -25,9 +25,9 @@ const isKeptSessionGood = async (account: BrokerAccount): Promise<void> => {
 };
 
 /**
- * Logs in who copies when the page begins to trade, and answers the accounts with the sessions that they have by then.
- * No stop loss may wait for a slow broker, nor for the account service to save what he has opened: whoever is late keeps
- * the session that he has, and `isSessionUnsaved` until the page has taken the new one up.
+ * Logs in the copying accounts when the page begins to trade, and answers all accounts with the sessions that they have
+ * by then. No stop loss may wait for a slow broker, or for the account service to save a new session. So an account
+ * that is late keeps the session that it has, and counts as `isSessionUnsaved` until the page has taken up the new one.
  */
 export const logInAtStart = async (
   all: readonly BrokerAccount[],

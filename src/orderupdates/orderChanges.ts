@@ -17,9 +17,9 @@ interface Cancellation {
 
 const cancellations = new Set<Cancellation>();
 
-/** What is open for longer after its cancel still waits at the broker. Slow ones take seconds to answer and to tell. */
+/** An order open so long after its cancel still waits at the broker. Slow ones take seconds to answer and to tell. */
 const CANCEL_DUE_MS = 10_000;
-/** So soon after a refusal the book tells of the orders that were cancelled beside the refused one. */
+/** If a cancellation is refused, the order book needs this time to show which other orders were cancelled with it. */
 const BOOK_DUE_MS = 2000;
 
 const noteCancellation = <Answer>(
@@ -36,7 +36,7 @@ const noteCancellation = <Answer>(
   return request;
 };
 
-/** Who has asked for the end of an order that the books may still show as open; nothing where nobody has here. */
+/** Who has cancelled an order in this program, while the books may still show it as open. Undefined if nobody has. */
 export const cancelledBy = ({ id }: BrokerAccount, orderId: string): EndedBy | undefined =>
   [...cancellations].find(({ accountId, orderIds }) => accountId === id && orderIds.includes(orderId))?.by;
 

@@ -12,7 +12,7 @@ vi.mock('notistack', async (original) => ({ ...(await original<object>()), enque
 
 /** At Greek no answer names its order. */
 const KINDS = ['xts', 'Greek', 'Zerodha'] as const;
-/** Each test has its own: of the notices about one option only the first is shown. */
+/** Each test has a strike of its own, because only the first notice about an option is shown. */
 const strikes = [24_500, 24_600, 24_700, 24_400];
 
 let sandbox: Sandbox;

@@ -1,13 +1,13 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { pause } from '../model';
 
-/** With a pause before each that is twice as long as the last, mostly together some three seconds. */
+/** The pause before each further attempt is twice as long as the last. Together they mostly take some three seconds. */
 const MOST_ATTEMPTS = 7;
 const FIRST_PAUSE_MS = 50;
 
 /**
- * Refetches an entry and answers whether the broker's own answer has come into it. An event that is written meanwhile
- * cancels the request without a failure: then it is made again. While many orders fill, that happens time and again.
+ * Refetches an entry, and answers whether it has got the broker's own answer. An event that is written meanwhile
+ * cancels the request without a failure, and it is made again. While many orders fill, that happens often.
  */
 export const readAfresh = async (
   cache: QueryClient,
@@ -25,7 +25,7 @@ export const readAfresh = async (
   });
   for (let attempt = 0; attempt < MOST_ATTEMPTS && isRead === undefined; attempt++) {
     if (attempt > 0) await pause(firstPause * 2 ** (attempt - 1));
-    // Another reading may have told it meanwhile. One that is under way has begun later than this one.
+    // Another reading may have brought the answer meanwhile. One under way began later than this, so it may go on.
     if (isRead === undefined) await refetch(attempt > 0 ? { cancelRefetch: false } : undefined);
   }
   stopListening();

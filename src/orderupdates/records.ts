@@ -8,13 +8,13 @@ export interface CachedPositions {
   data: unknown;
   /** The last answer lacked trades that the page had heard of. */
   isBehind?: boolean;
-  /** The account, its client and the position filter: what was closed days ago only the list of whole contracts shows. */
+  /** Account, client and position filter of the list. Only one of whole contracts shows what was closed days ago. */
   list?: string;
-  /** When the broker has last answered while the market was open, by `utcDay`: before that he may list yesterday's. */
+  /** By `utcDay`: when the broker last answered in an open market. Before that he may list yesterday's positions. */
   tradingDay?: string;
 }
 
-/** What has been closed on a day and its broker lists no more. */
+/** The positions that were closed on a day and that the broker no longer lists. */
 export interface ClosedPositions {
   day: string;
   /** In the broker's own words, as in his answer. */
@@ -69,15 +69,15 @@ export interface SlTargetRecord {
   /** Set by the user or an engine: the cells no longer fill it from the settings. */
   isManual?: boolean;
   qty?: SlTargetQtyCode | null;
-  /** When the one was hit whose place it has taken, in milliseconds since 1970. That one's exit may still be owed. */
+  /** When the level before this one was hit, in milliseconds since 1970. Its exit may still be owed. */
   armedAfter?: number;
-  /** What that one leaves of the position, in units. Where the family trades alone the primary's does not tell. */
+  /** Units that the level before leaves of the position. If the family trades alone, the primary's does not tell. */
   leaves?: number;
   /** Price from which the next trailing step is measured. */
   slAnchorPrice?: number;
-  /** Bought positions. */
+  /** Only for bought positions. */
   highestPriceSeen?: number;
-  /** Sold positions. */
+  /** Only for sold positions. */
   lowestPriceSeen?: number;
 }
 

@@ -31,7 +31,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A broker refuses every look, and the second tells the trader. All times are seconds after that one has begun. */
+/** A broker refuses every look, and the second one tells the trader. Times are in seconds since that look began. */
 test.each([
   { name: 'nobody asks him anything', answers: [], looks: [60] },
   { name: 'he answers something else', answers: [30], looks: [30, 90] },
@@ -45,7 +45,7 @@ test.each([
     throw new Error('{"isError":true,"statusCode":401}');
   });
   const { unmount } = renderHook(() => useSessionWatch(account));
-  // The first look comes 5 s after the start, and the second as long after its end.
+  // The first look comes 5 s after the start, and the second 5 s after the first has ended.
   await vi.advanceTimersByTimeAsync(10_100 + takes * 1000);
   const since = begun[1]!;
   for (const seconds of answers)

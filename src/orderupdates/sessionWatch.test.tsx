@@ -46,7 +46,7 @@ test.each(LIVE_KINDS)(
     const renewed = sandbox.brokerAccount(client);
     tellLostLine(renewed.id);
     await vi.waitFor(() => expect(baseElement.textContent).toContain('the broker has ended the session'));
-    // Its session is not renewed, and nobody misses it.
+    // The session of an account that takes no part is not renewed, and nobody misses it.
     rerender(page({ ...account, copyTradeStatus: 0 }));
     await vi.waitFor(() => expect(baseElement.textContent).toBe(''));
     rerender(page(renewed));

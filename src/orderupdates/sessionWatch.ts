@@ -8,7 +8,7 @@ import { isNoData, rowsIn } from './brokerAnswers';
 import { bookRows } from './orderRows/bookRows';
 
 const LOOK_EVERY_MS = 60_000;
-/** After the start, and to be sure of a refusal. */
+/** The pause after the start, and before a refusal is confirmed. */
 const LOOK_SOON_MS = 5000;
 const PATIENCE_MS = 10_000;
 
@@ -43,7 +43,7 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let refusals = 0;
   let isLooking = false;
-  /** On the page's clock. */
+  /** When the last look ended, on the page's clock. */
   let lookedAt = 0;
   let hasAnswered = false;
   let isOver = false;
@@ -56,7 +56,7 @@ const watchSession = (account: BrokerAccount): (() => void) => {
     if (isOver) return;
     if (refused !== undefined) refusals = refused ? refusals + 1 : 0;
     if (refusals === 0) notice.takeDown();
-    // A single one may mean that too much was asked in that second.
+    // A single refusal may only mean that the broker was asked too much in that second.
     if (refusals > 1) notice.show(endedText(account), streamAccountLabel(account));
     const mayChangeSoon = hasAnswered || isBeingLoggedIn(account);
     lookIn(refusals === 1 || (refusals > 1 && mayChangeSoon) ? LOOK_SOON_MS : LOOK_EVERY_MS);
@@ -65,12 +65,12 @@ const watchSession = (account: BrokerAccount): (() => void) => {
     clearTimeout(timer);
     timer = setTimeout(look, milliseconds);
   };
-  // A broker that ends a session ends its lines, too, and refuses each that is opened after that.
+  // A lost line may mean that the session has ended: its broker then ends all lines, and refuses new ones.
   const stopListening = onLostLine((accountId) => {
     if (accountId === account.id && !isLooking && refusals === 0) lookIn(0);
   });
-  // He answers something else than the book that is asked for here: the session may be there again. But the answer may be a
-  // refusal, too, and many may come at once.
+  // If the broker answers any other request than the one for the order book, the session may be there again. The answer
+  // may also be a refusal, and many may come at once, so the next look keeps its pause.
   const stopHearing = onAnswer((accountId, request) => {
     if (accountId !== account.id || request === 'fetchXtsOrderBook') return;
     hasAnswered = true;
@@ -86,10 +86,10 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   };
 };
 
-/** A broker can end a session at midday. The trader hears of it before an exit is refused. */
+/** Tells the trader if a broker has ended the session, which may happen at midday, before an exit is refused. */
 export const useSessionWatch = (account: BrokerAccount): void => {
   const watch = useEffectEvent(() => watchSession(account));
-  // Without a session the order line tells. An account that takes no part gets no new one.
+  // If there is no session, the order line says so. An account that takes no part gets no new session.
   const session = takesPart(account) && !account.isPaperTrade && account.token?.interactive_token;
   useEffect(() => (session ? watch() : undefined), [session]);
 };

@@ -22,7 +22,7 @@ interface StopLossOrder {
 interface Surroundings {
   cache: QueryClient;
   positionBroker?: BrokerAccount;
-  /** Broker kind in whose ids prices are kept. */
+  /** The kind of broker whose instrument ids the quote cache uses. */
   thirdPartyBroker: BrokersAlias;
   setTimestamp: (orderId: string, time: number) => void;
 }
@@ -57,7 +57,7 @@ export const placeStopLossOrder = async (
 
 type Ended = Pick<ReportedOrder, 'tag' | 'stopPrice' | 'reason' | 'state'>;
 
-/** The exchange takes no stop loss so far from the market. */
+/** Whether the exchange has refused a stop loss because it is too far from the market. */
 export const isTooFar = ({ tag, stopPrice, reason }: Ended): boolean =>
   readOrderTag(tag).isStopLoss && stopPrice > 0 && reason.includes('price is out of the');
 

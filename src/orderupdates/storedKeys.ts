@@ -20,7 +20,7 @@ export const storedMovedStrike = (tradingSymbol: string) =>
 /** The ids of the stop losses that stand at the primary's broker. */
 export const keptStops = ledgerPart<string[]>('stops');
 
-/** By `list`, as `CachedPositions` has it. */
+/** What has been closed today, by the `list` of `CachedPositions`. */
 export const keptClosed = ledgerPart<[list: string, ClosedPositions][]>('closed');
 
 /** What the primary's positions have shown as traded today. */

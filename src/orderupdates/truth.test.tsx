@@ -41,7 +41,7 @@ const seed = Number(process.env.SEED) || 1;
 const MULTIPLIERS = [1, 1, 2];
 const MOST_RETRIES = { rejected: 2, cancelled: 5 };
 
-/** What each kind of stream owes, said apart from the formats. */
+/** What each kind of stream has to do, written down independently of the formats. */
 const OWED: Record<string, string[]> = {
   xts: ['copies orders', 'rejected', 'cancelled', 'follows up'],
   Zerodha: ['copies orders', 'rejected'],
@@ -158,8 +158,8 @@ const retriesOf = (
 };
 
 /**
- * What an outside order was only to close is placed again as an exit: for less, or not at all, where it is closed by then.
- * Answers the lines of a ledger that may be as low.
+ * The lines of a ledger that may be lower than expected. An outside order that was only to close is placed again as an
+ * exit: for less, or not at all, if the position is closed by then.
  */
 const linesCutShort = (): Set<string> =>
   new Set(
@@ -196,7 +196,7 @@ const tradeADay = async (orders: number): Promise<Set<Order>> => {
   const nifty = sandbox.market.contracts.filter(({ underlying }) => underlying.name === 'NIFTY');
   const isNear = ({ strike }: Contract) => Math.abs(strike - 24_500) <= 500;
   const options = nifty.filter(isNear);
-  // Each outside order of the primary has an option of its own: it opens, and a notice can be told to mean it.
+  // Each outside order of the primary has its own option: it opens a position, and a notice can only mean that order.
   const outside = nifty.filter((contract) => !isNear(contract));
   for (const client of clients) {
     client.funds = Number.POSITIVE_INFINITY;

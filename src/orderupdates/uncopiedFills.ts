@@ -3,18 +3,18 @@ import { perPage } from '../model';
 
 type CatchUp = () => Promise<void>;
 
-/** One for each stream. */
+/** Each stream has one catch-up. */
 const catchUpsOn = perPage(() => new Set<CatchUp>());
 
-/** Answers what takes it back. */
+/** Returns what ends the registration. */
 export const registerCatchUp = (cache: QueryClient, catchUp: CatchUp): (() => void) => {
   const catchUps = catchUpsOn(cache).add(catchUp);
   return () => void catchUps.delete(catchUp);
 };
 
 /**
- * Afterwards all that the primary had traded at the call has been copied, or never will be. Whoever makes up for
- * missing copies waits for that: a copy that came after his order would double it.
+ * Waits until all that the primary has traded before the call has been copied, or never will be. To be called before
+ * missing copies are made up for, because a copy that came later would double them.
  */
 export const settleUncopiedFills = async (cache: QueryClient): Promise<void> => {
   await Promise.all([...catchUpsOn(cache)].map((catchUp) => catchUp()));

@@ -23,7 +23,7 @@ import {
 interface AtmSurroundings {
   /** The kind of the broker whose feed runs. */
   brokerKind: BrokersAlias;
-  /** The id of an option there; 0 or nothing when it is not listed. */
+  /** The id of an option at a kind of broker; 0 or undefined if that broker does not list it. */
   getExchangeId: (tradingSymbol: string, brokerKind: BrokersAlias) => Promise<InstrumentId | undefined>;
   /** Has the legs priced by the feed. */
   priceLegs: (legs: InstrumentToSubscribe[]) => void;
@@ -42,7 +42,7 @@ export class AtmKeeper {
   #isDue = false;
   #latestTick = new Map<string, SpotTick>();
   #moves = new Map<string, AtmMove>();
-  /** When the contract ends of which an underlying's picture tells. */
+  /** By underlying: when the contract ends that its ATM picture shows. */
   #ends = new Map<string, number>();
   #nextLook?: ReturnType<typeof setTimeout>;
 
@@ -61,7 +61,7 @@ export class AtmKeeper {
     };
   }
 
-  /** Takes the price of an underlying itself; of two calls that overlap the later one holds. */
+  /** Takes in the price of an underlying itself. If two calls overlap, the later one counts. */
   async updateAtmValue(underlying: string, tick: SpotTick): Promise<void> {
     this.#latestTick.set(underlying, tick);
     const strike = nearestStrike(tick.spotPrice, InstrumentIntervals[underlying]);
@@ -83,7 +83,7 @@ export class AtmKeeper {
     const legs = await this.#findLegs(wanted);
     if (!legs || this.#latestTick.get(underlying) !== tick) return;
     const known = this.#values()[underlying];
-    // The ATM legs of a contract that is over go with it.
+    // The ATM legs of a contract that is over are dropped with it.
     const before = known?.expiryDate === expiryDate ? known : undefined;
     this.#ends.set(underlying, end);
     this.#write(underlying, enterStrike(before, tick, wanted, legs));
@@ -113,7 +113,7 @@ export class AtmKeeper {
     for (const strike of wanted) void this.#takeAtmLegs(strike);
   }
 
-  /** Looks again while a strike has not: no price may come meanwhile. */
+  /** While a strike has not settled, the keeper looks again by itself, because no price may come meanwhile. */
   #hasSettled(underlying: string, strike: number | undefined): boolean {
     const move = this.#moves.get(underlying) ?? new AtmMove();
     this.#moves.set(underlying, move);
@@ -146,7 +146,7 @@ export class AtmKeeper {
     return { ce, pe };
   }
 
-  /** Of the contracts that are not over. */
+  /** When the nearest contract ends that is not over yet. */
   #nearestEnd(underlying: string): number | undefined {
     const contracts = this.cache.getQueryData(indexContractExpirationsKey)?.[underlying] ?? [];
     const ends = contracts.map((contract) => endOfLastDay(contract).getTime()).filter((end) => end >= now());
@@ -167,7 +167,7 @@ const isQuoteOrPicture = (key: readonly unknown[]): boolean =>
 
 const numberIfOne = (id: InstrumentId): InstrumentId => (Number.isNaN(Number(id)) ? id : Number(id));
 
-/** The legs that were found and are others than before. */
+/** The legs that were found and have changed. */
 const freshLegs = (
   { ce, pe }: StrikeLegs,
   ceBefore: InstrumentId | undefined,

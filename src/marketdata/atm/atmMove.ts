@@ -1,9 +1,9 @@
-/** The prices of one move of the market do not come together: the index may be there first, the call before the put. */
+/** How long a strike must stay the same. A move's prices do not come together: the index may be first, the put last. */
 const SETTLE_MS = 250;
 /** A level must not wait any longer, also where a price never comes. */
 const LONGEST_MS = 1000;
 
-/** Follows the ATM strike of an underlying: what is compared with a level has to belong to one moment. */
+/** Tells when an ATM strike has settled, because what is compared with a level must belong to one moment. */
 export class AtmMove {
   /** The strike that has been compared last. */
   #settled?: number;

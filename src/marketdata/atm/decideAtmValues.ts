@@ -18,7 +18,7 @@ export interface WantedStrike {
   strike: number;
 }
 
-/** The spot has come nearer to another strike: everything that hangs on the old one is unknown again. */
+/** The entry after the spot has come nearer to another strike. All that depends on the old strike is unknown again. */
 export const enterStrike = (
   entry: AtmValuesEntry | undefined,
   spot: { instrumentId: InstrumentId; spotPrice: number },
@@ -40,7 +40,7 @@ export const enterStrike = (
   atmPrice: undefined,
 });
 
-/** Whether an ATM strike has settled; it is missing while one of its legs is not found or has no price. */
+/** Whether an ATM strike has settled. `strike` is undefined while one of its legs is not found or has no price. */
 type HasSettled = (underlying: string, strike: number | undefined) => boolean;
 
 /**

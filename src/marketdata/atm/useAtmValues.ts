@@ -9,7 +9,7 @@ import { AtmKeeper } from './atmKeeper';
 
 const keeperOf = perPage((cache) => new AtmKeeper(cache));
 
-/** The way in for the prices of the underlyings themselves. */
+/** Gives the function that takes in the prices of the underlyings themselves. */
 export const useAtmUpdate = () => {
   const cache = useQueryClient();
   return useCallback(

@@ -9,11 +9,11 @@ interface PositionLtpRefreshProps {
   value: { tradingSymbol: TradingSymbol; instrumentId: InstrumentId; marketFeedId?: InstrumentId };
 }
 
-/** A position's last price, or the means to have it sent. */
+/** A position's last price, or a button that has the price sent. */
 export const PositionLtpRefresh = ({ value }: PositionLtpRefreshProps) => {
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const { tradingSymbol, marketFeedId, instrumentId } = value;
-  // The prices are the primary account's, whoever holds the position.
+  // Prices come from the primary account's feed, whoever holds the position.
   const id = (positionBroker.id === primaryBroker.id ? instrumentId : marketFeedId) ?? 0;
   const { data: quote } = useContractQuote(id);
   return quote ? quote : <RefreshPrice instrumentId={id} tradingSymbol={tradingSymbol} />;

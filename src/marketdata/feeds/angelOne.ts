@@ -18,7 +18,7 @@ import {
 } from './angelOneConnections';
 import { optionsRequest, underlyingsRequest } from './angelOneRequests';
 
-/** The query is the only login. Nothing while a part of it is missing. */
+/** The address of the feed, with the login in its query. Undefined while a part of the login is missing. */
 const feedAddress = ({ id, interactiveUserId, InteractiveApiKey, token }: BrokerAccount) => {
   if (!id || !InteractiveApiKey || !token?.market_token) return undefined;
   const query = {
@@ -70,7 +70,7 @@ const useAngleOneSubscription = (): void => {
   useEffect(() => {
     if (!request) return;
     connection.current?.send(request);
-    // What the request no longer names is ended with it.
+    // The request also ends the prices of options that it no longer names.
     sentAnew();
   }, [request]);
 };

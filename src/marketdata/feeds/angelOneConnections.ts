@@ -16,12 +16,12 @@ export interface AngelOneFeed {
 }
 
 export interface AngelOneConnection {
-  /** Dropped while the socket is not open. */
+  /** A request is dropped while the socket is not open. */
   send: (request: string) => void;
   close: () => void;
 }
 
-/** The desktop's way: the main process holds the socket, reads its frames and opens it again. */
+/** Connects on the desktop, where the main process holds the socket, reads its frames and opens it again. */
 export const connectByMainProcess = (
   bridge: IpcBridge,
   brokerId: number,
@@ -69,7 +69,7 @@ export const connectByMainProcess = (
   };
 };
 
-/** A plain browser's way: the page holds the socket, and a worker reads what it brings. */
+/** Connects in a plain browser, where the page holds the socket and a worker reads its frames. */
 export const connectByPage = ({ url, watch, onOpen, onPrices }: AngelOneFeed): AngelOneConnection => {
   const worker = new Worker(new URL('./angleOneMarketDataWorker.ts', import.meta.url), { type: 'module' });
   const tell = (message: AngelOneWorkerMessage) => worker.postMessage(message);

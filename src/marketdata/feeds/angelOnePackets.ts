@@ -23,7 +23,7 @@ export const parseAngelOneLtpPackets = (
   }
 };
 
-/** Little-endian. A view for every frame would cost several times the reading. */
+/** Little-endian. A `DataView` for every frame would cost several times as much as the reading. */
 const readInt32 = (bytes: Uint8Array, place: number): number =>
   bytes[place]! | (bytes[place + 1]! << 8) | (bytes[place + 2]! << 16) | (bytes[place + 3]! << 24);
 

@@ -21,7 +21,7 @@ export const underlyingsRequest = request(
   [EXCHANGE_TYPE.bse, tokensOf('BANKEX', 'SENSEX')],
 );
 
-/** The same set gives the same text, in whatever order it comes. Nothing for no options. */
+/** Undefined without options. The same options give the same text, in whatever order they come. */
 export const optionsRequest = ({ chain, custom, positions }: PricedOptions): string | undefined => {
   const legs = [...chain, ...custom, ...positions];
   if (legs.length === 0) return undefined;

@@ -11,8 +11,8 @@ const requestOf = (action: number, tokenList: TokenList[]): string =>
 export const subscribeRequest = (tokenList: TokenList[]): string => requestOf(ACTION.subscribe, tokenList);
 
 /**
- * For one connection. Each request names all that is wanted of its exchanges. What comes out is to be sent in its
- * place: it ends first what an earlier one had asked for, since a session has room for 1,000 instruments.
+ * For one connection. Each request names all that is wanted of its exchanges. The returned requests are sent in its
+ * place: they first end what is no longer wanted, because a session has room for 1,000 instruments.
  */
 export const createAngelOneSubscriptions = (): ((request: string) => string[]) => {
   const subscribed = new Map<number, string[]>();

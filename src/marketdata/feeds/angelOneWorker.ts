@@ -10,7 +10,7 @@ export type AngelOneWorkerMessage =
   | { type: 'binary'; data: ArrayBuffer }
   | { type: 'disconnect' };
 
-/** Reads AngelOne's frames off the page's thread. */
+/** Reads AngelOne's frames outside the page's thread. */
 export const createAngelOneWorker = (answer: (message: BatchUpdate<PriceBatch>) => void) => {
   const prices = createBatch<number, number>((updates) => answer({ type: 'batch_update', updates }));
 

@@ -160,7 +160,7 @@ test.each([
   },
 );
 
-/** The feed follows another underlying, on a new connection where it would go on sending the old one's options. */
+/** Selects another underlying. Feeds that would go on sending the old options get a new connection. */
 const leaveNifty = async (broker: BrokersAlias) => {
   const { instruments } = page.stores;
   act(() => instruments.setInstrumentName('SENSEX'));
@@ -246,7 +246,7 @@ test('an XTS account without market keys is told which are missing, until it has
 test('on the desktop the main process holds the XTS socket, and the page tells of its end', async () => {
   const leaveDesktop = openDesktop();
   await openChain('xts');
-  // While accounts are being changed an end is no news.
+  // While accounts are being changed, the trader is not told that a line has ended.
   page.cache.setQueryData(isBrokerEnableTriggredKey, true);
   await sandbox.server.restart();
   await priceArrives('xts', 24_700);
@@ -291,7 +291,7 @@ test.each([
 
   await vi.waitFor(() => {
     expect(stores.instruments.atmPrice).toBe(24_050);
-    // The chain shows it.
+    // The option chain shows this strike, so the map holds it.
     expect(stores.instruments.strikePriceMapper.has('24550PE')).toBe(true);
   });
   const { strikePriceMapper, initialAtmPrice } = stores.instruments;

@@ -49,7 +49,7 @@ const parse = (text: string) => {
   try {
     return JSON.parse(text);
   } catch (error) {
-    // Not the text itself: a broken reply to the login would bring the session with it.
+    // The text itself is not logged, because a broken reply to the login would hold the session.
     console.error('Invalid JSON from WS:', error);
     return undefined;
   }

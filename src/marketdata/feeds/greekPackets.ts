@@ -1,4 +1,4 @@
-/** A packet has no mark of its kind: its exact length tells it. */
+/** Packets have no mark of their kind. Only their exact length tells it. */
 const PACKET_SIZE = { INDEX: 130, MBP: 270, OI: 58 };
 
 /** Offsets of `lIndexCode` and `lIndexValue`, and of `lToken` and `lLastTradedPrice`; little-endian, in paise. */

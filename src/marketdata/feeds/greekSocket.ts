@@ -9,7 +9,7 @@ export const greekAddress = (account: BrokerAccount, port: 'Apollo_Port' | 'Iris
   return address.href;
 };
 
-/** A request as it goes over either socket: a dealer's in base64. `beside` stands next to the data. */
+/** A request for either socket; a dealer's is sent in base64. The fields of `beside` stand next to the data. */
 export const greekRequest = (account: BrokerAccount, type: string, data: object, beside = {}): string => {
   const text = JSON.stringify({
     request: { data, response_format: 'json', ...beside, request_type: 'subscribe', streaming_type: type },
@@ -22,6 +22,6 @@ export const greekLogin = (account: BrokerAccount): string => {
   return greekRequest(account, 'login', { gscid, gcid, sessionId, device_type: '0' });
 };
 
-/** The JSON text within a text frame. A dealer gets some of them plain, and the server doubles commas. */
+/** The JSON text of a frame. A dealer gets some frames in plain text, and the server doubles commas. */
 export const greekText = (account: BrokerAccount, frame: string): string =>
   ((isOn(account.isDealer) && fromBase64(frame)) || frame).replace(/,{2,}/g, ',');

@@ -28,7 +28,7 @@ const LONG_SCRIP = { length: 144, price: 69 };
 
 type OnPrice = (id: InstrumentId, price: number) => void;
 
-/** Hands on the prices of a frame, in rupees. A length that cannot be true ends it; what came before counts. */
+/** Hands on the prices of a frame, in rupees. An impossible length ends the reading, but the prices before it count. */
 export const parseKotakFrame = (frame: ArrayBuffer, dividers: readonly number[], onPrice: OnPrice): void => {
   const view = new DataView(frame);
   const end = frame.byteLength;

@@ -39,7 +39,7 @@ const indexItems = [
   `nse_cm|${VIXInstrumentIDs.Kotak}`,
 ];
 
-/** The texts that go to and fro on Kotak's feed: the login, its reply, and each instrument once a connection. */
+/** The texts of Kotak's feed: the login, its reply, and requests for instruments, each made once in a connection. */
 export class KotakTalk {
   /** By exchange id. What a login's reply says outlasts its connection. */
   readonly dividers: number[] = [...DEFAULT_DIVIDERS];
@@ -69,7 +69,7 @@ export class KotakTalk {
         this.#subscribed ??= new Set();
         this.#subscribeKotakDefaults(line, options);
       } else if (code === REFUSED) {
-        // Without a message the code alone: the rest of the reply may repeat the credential.
+        // If there is no message, only the code is logged: the rest of the reply may repeat the credential.
         console.error('[KotakSubscription Socket]: Auth failed:', reply?.message ?? code);
         line.refused();
       }

@@ -17,7 +17,7 @@ const request = (underlying: string, market: 'CM' | 'FO', id: InstrumentId): Bro
   SECID: String(id),
 });
 
-/** Enough to find the chain by: India VIX and the selected underlying. */
+/** The first requests, which are enough to find the option chain: India VIX and the selected underlying. */
 export const openingRequests = (underlying: string): BroadcastRequest[] => {
   const id = MultiTradeInstrumentIDs[underlying];
   const vix = request('NIFTY', 'CM', VIXInstrumentIDs.multitrade);
@@ -89,7 +89,7 @@ export const openBroadcast = ({ address, count, opening, watch, onPrices }: Broa
     address: () => address,
     onOpen: () => {
       if (slot === 0) send(slot, opening);
-      // What was to be asked for while there was no connection, or on the one that was lost.
+      // Asks for what was wanted while there was no connection, and again for what the lost one had been asked for.
       send(slot, pieces[slot]);
     },
     onFrame: (frame, line) => {

@@ -42,7 +42,7 @@ const useUpstoxSubscription = (): void => {
     session: token,
     address: async () => {
       decode.current ??= await loadDecoder();
-      // A line whose frames cannot be read would look alive.
+      // Without the decoder no line is opened: one whose frames cannot be read would look alive.
       if (!decode.current || !token) return undefined;
       const { upstoxMarketApiUrl } = deployment().marketData;
       return authorizeUpstox(`${upstoxMarketApiUrl}/v3/feed/market-data-feed/authorize`, token);

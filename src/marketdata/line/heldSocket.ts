@@ -8,8 +8,8 @@ let hasWorkerFailed = false;
 let lastId = 0;
 
 /**
- * A socket that the page's one socket worker holds. To the page every frame of a socket of its own is a task, and
- * clicks and prices would wait behind the hundreds that a basket on many accounts brings.
+ * A socket that the page's one socket worker holds. If the page held it, every frame would be a task of the page, and
+ * clicks and prices would wait behind the hundreds of frames that a basket on many accounts brings.
  */
 export const openHeldSocket: OpenSocket = (address, hear) => {
   if (hasWorkerFailed || !globalThis.Worker) return openSocket(address, hear);

@@ -2,7 +2,7 @@ type Listener = (accountId: number) => void;
 
 const listeners = new Set<Listener>();
 
-/** Hears of every line to a broker that has ended unasked or could not be opened. */
+/** Tells `listener` of every line to a broker that has ended unasked or could not be opened. */
 export const onLostLine = (listener: Listener): (() => void) => {
   listeners.add(listener);
   return () => listeners.delete(listener);

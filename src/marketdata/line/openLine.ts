@@ -14,7 +14,7 @@ export interface LinePlan {
   /** Asked before every attempt. Without an address, or with a failure, the attempt has failed. */
   address(): string | undefined | Promise<string | undefined>;
   onOpen?(line: Line): void;
-  /** A failure costs this frame alone. */
+  /** If this throws, only the one frame is lost. */
   onFrame(frame: Frame, line: Line): void;
   onError?(): void;
   /** The connection has ended unasked or was never made; the next attempt follows. */
@@ -106,7 +106,7 @@ export const openLine = (
   };
   void connect();
   const stopRenewing = onRenewal(() => {
-    // Without a socket the next attempt is under way.
+    // Without a socket, the next attempt is planned or under way already.
     if (!socket) return;
     socket.close();
     socket = undefined;

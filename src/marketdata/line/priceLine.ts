@@ -5,13 +5,13 @@ type Task = () => Promise<unknown>;
 /** The feed's newest prices, while they have to wait. */
 export const waitingPrices = new Map<InstrumentId, number>();
 
-/** After a loss the line is back, until the first new price has begun the catching up. */
+/** After a loss the line is "back" until its first new price starts the catching up. */
 let state: 'steady' | 'lost' | 'back' = 'steady';
 let catchUp: Task | undefined;
 let catchingUp: Promise<void> | undefined;
 const listeners = new Set<() => void>();
 
-/** Says what has to be known before the first prices after a lost line count. Answers what takes that back. */
+/** Registers what has to be done before prices count again after a lost line. Returns what ends the registration. */
 export const registerCatchUp = (task: Task): (() => void) => {
   catchUp = task;
   return () => {
@@ -27,18 +27,18 @@ const beginCatchUp = (): Promise<void> | undefined => {
   return catchingUp;
 };
 
-/** What the feed's prices have to wait for. On a line that has stayed up that is nothing. */
+/** What the feed's prices have to wait for. Undefined on a line that has stayed up. */
 export const beforeFedPrices = (): Promise<void> | undefined => {
   if (state !== 'back') return catchingUp;
   state = 'steady';
   return beginCatchUp();
 };
 
-/** The same for prices that were asked for: they come without the line, too. */
+/** What prices that were asked for have to wait for. They also come while the line is down. */
 export const beforeAskedPrices = (): Promise<void> | undefined =>
   state === 'steady' ? catchingUp : beginCatchUp();
 
-/** Hears whenever the line sends no more than what is wanted at that moment. */
+/** Tells `listener` whenever the line has begun to send only what is wanted at that moment. */
 export const onSentAnew = (listener: () => void): (() => void) => {
   listeners.add(listener);
   return () => listeners.delete(listener);
@@ -53,12 +53,12 @@ export const priceLineOpened = (): void => {
   sentAnew();
 };
 
-/** A batch may still bring prices of the line that was lost. */
+/** The catching up waits until the line is back, because a batch may still bring prices of the lost one. */
 export const priceLineLost = (): void => {
   state = 'lost';
 };
 
-/** What a line brings that has been silent is as new as what comes after a loss. */
+/** The prices of a line that has been silent are as new as those after a loss, and need the same catching up. */
 export const priceLineSilent = (): void => {
   state = 'back';
 };

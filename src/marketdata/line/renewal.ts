@@ -9,12 +9,12 @@ export const onRenewal = (listener: () => void): (() => void) => {
   return () => listeners.delete(listener);
 };
 
-/** Ends every line of the page and opens it anew. The streams stay, and so name what they have missed. */
+/** Ends every line of the page and opens it anew. The order streams stay, and so can name what they have missed. */
 export const renewLines = (): void => {
   priceLineSilent();
   renewals += 1;
   for (const listener of [...listeners]) listener();
 };
 
-/** For a line that an effect holds: it changes when the line is to be opened anew. */
+/** A number for effects that hold a line: it changes when the line has to be opened anew. */
 export const useRenewals = (): number => useSyncExternalStore(onRenewal, () => renewals);

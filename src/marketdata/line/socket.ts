@@ -1,20 +1,20 @@
 export type Frame = string | ArrayBuffer;
 
-/** Nothing of the engine's own events is handed on: they hold the address, and with it a token. */
+/** The browser's own events are not handed on, because they hold the address, and with it a token. */
 export type SocketEvent = { type: 'open' | 'error' | 'close' } | { type: 'message'; frame: Frame };
 
 /** One connection, wherever it is held. */
 export interface Socket {
   isOpen(): boolean;
-  /** Dropped while the socket is not open. */
+  /** The data is dropped while the socket is not open. */
   send(data: string | Uint8Array<ArrayBuffer>): void;
-  /** Nothing is heard of it afterwards. */
+  /** Closes the socket, which reports nothing afterwards. */
   close(): void;
 }
 
 export type OpenSocket = (address: string, hear: (event: SocketEvent) => void) => Socket;
 
-/** A socket of this thread. Throws when the address is none. */
+/** Opens a socket in this thread. Throws if the address is not valid. */
 export const openSocket: OpenSocket = (address, hear) => {
   const socket = new WebSocket(address);
   socket.binaryType = 'arraybuffer';

@@ -9,8 +9,8 @@ export type HolderRequest =
 export type HeldEvents = [id: number, event: SocketEvent][];
 
 /**
- * The worker's program: holds sockets for the page and hands on what they tell, in its order. An event leaves at
- * once, unless the page has not yet taken those before it; then all that gather meanwhile leave together.
+ * The worker's program: holds sockets for the page and hands on their events in order. An event leaves at once if the
+ * page has taken all earlier ones. Otherwise events are gathered, and leave together.
  */
 export const createSocketHolder = (post: (events: HeldEvents) => void) => {
   const sockets = new Map<number, Socket>();

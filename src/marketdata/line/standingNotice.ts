@@ -4,7 +4,7 @@ import { useSyncExternalStore } from 'react';
 /** Many lines may end at once, and each change of the notice goes into the notification log. */
 const REDRAW_MS = 250;
 
-/** "connection": it goes with the session of its account, and is not told beside a session that has ended. */
+/** Trouble with a "connection" is not told while an ended "session" of the same account explains it. */
 type Kind = 'session' | 'connection';
 
 interface Trouble {
@@ -13,7 +13,7 @@ interface Trouble {
   kind?: Kind;
 }
 
-/** Why stops cannot act now, by who has found it; the newest last. */
+/** Why stops cannot act now, by the teller that has found it; the newest trouble comes last. */
 const told = new Map<object, Trouble>();
 let shown: { key: SnackbarKey; text: string } | undefined;
 let planned: ReturnType<typeof setTimeout> | undefined;
@@ -45,7 +45,7 @@ const draw = (): void => {
   if (shown) closeSnackbar(shown.key);
   shown = undefined;
   if (!newest) return;
-  // The one before may still be fading, and would count as this one's double.
+  // The notice before may still be fading, and this one would pass for its double.
   const options = { persist: true, preventDuplicate: false, style: { whiteSpace: 'pre-line' } } as const;
   const key = enqueueSnackbar(text, { variant: 'error', brokerId: newest.account, ...options });
   shown = { key, text };
@@ -68,12 +68,12 @@ const drawSoon = (): void => {
 
 /**
  * One notice for the whole page says why stops cannot act, and what to do. Each teller has a line in it, which stays
- * until he takes it back.
+ * until the teller takes it down.
  */
 export const createStandingNotice = (kind?: Kind) => {
   const teller = {};
   return {
-    /** `text` goes on after the account's name. */
+    /** In the notice, `text` follows the account's name. */
     show: (text: string, account: string): void => {
       const known = told.get(teller);
       if (known?.text === text && known.account === account) return;

@@ -6,13 +6,13 @@ import { openSocket } from './socket';
 import { reportNoSession, type WatchedLine, watchLine } from './watchLine';
 
 export interface AccountLine extends LinePlan, WatchedLine {
-  /** Another session ends the connection and begins a new one. Without one there is none, and the user is told. */
+  /** A new session gets a new connection. Without a session there is none, and the user is told. */
   session: string | null | undefined;
   /** False while no connection is wanted. */
   isWanted?: boolean;
 }
 
-/** Holds a line to a broker while mounted. The plan is always the one last drawn; what is returned never changes. */
+/** Holds a line to a broker while mounted. The plan last drawn always counts, and the returned object never changes. */
 export const useLine = (plan: AccountLine): Line => {
   const cache = useQueryClient();
   const latest = useEffectEvent(() => plan);
@@ -23,7 +23,7 @@ export const useLine = (plan: AccountLine): Line => {
     if (!isWanted) return;
     const read = () => latest();
     if (!session) return reportNoSession(cache, read);
-    // Order updates come in bursts; a feed's prices take the shortest way.
+    // Order updates come in bursts, so a worker holds their socket. A feed's prices take the shortest way.
     const open = read().carries === 'prices' ? openSocket : openHeldSocket;
     const line = openLine(read, watchLine(cache, read), open);
     current.current = line;

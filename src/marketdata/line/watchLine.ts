@@ -7,7 +7,7 @@ import { createStandingNotice } from './standingNotice';
 /** A connection that has lasted so long was no mere flicker. */
 const STEADY = 30_000;
 const LOOK_AGAIN = 5000;
-/** A broker that refuses a login ends the connection by then. */
+/** A broker that refuses a login ends the connection within this time. */
 const ACCEPTED = 5000;
 
 /** What the trader goes without while a line is down. */
@@ -36,7 +36,7 @@ const LOST = 'The connection is down. If it stays so, regenerate token or press 
 const REFUSED = 'The broker has refused the login. Regenerate token';
 const NO_SESSION = 'The account is not logged in at its broker. Generate token';
 
-/** Tells of a line that cannot even be tried, unless the returned function is called soon: a session has come. */
+/** Tells of a line that lacks a session, unless the returned function is called soon because one has come. */
 export const reportNoSession = (cache: QueryClient, line: () => WatchedLine): (() => void) => {
   const watch = watchLine(cache, line);
   const timer = setTimeout(watch.lacksSession, LOOK_AGAIN);
@@ -46,7 +46,7 @@ export const reportNoSession = (cache: QueryClient, line: () => WatchedLine): ((
   };
 };
 
-/** The standing notice tells of each outage, and at first keeps still about a line that flickers. */
+/** Has the standing notice tell of each outage, but at first not of a line that flickers. */
 export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatch => {
   const notice = createStandingNotice('connection');
   let openedAt: number | undefined;
@@ -63,7 +63,7 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
   const tell = (trouble: string) => {
     dropLater();
     if (cache.getQueryData(isBrokerEnableTriggredKey)) {
-      // Changing accounts ends connections. What is still wrong afterwards is news.
+      // Changing accounts ends connections, so only what is still wrong afterwards is told.
       later = setTimeout(tell, LOOK_AGAIN, trouble);
       return;
     }

@@ -64,7 +64,7 @@ const open = (address: string): void => {
     return;
   }
   socket = opened;
-  // A socket that has been replaced or closed by us no longer has a say.
+  // The events of a socket that this program has replaced or closed no longer count.
   const whileCurrent =
     <Values extends unknown[]>(listener: (...values: Values) => void) =>
     (...values: Values) => {

@@ -106,7 +106,7 @@ test('goes on after garbage, and comes back by itself after a cut line and a res
   sandbox.faults.set('xtsmarket', { kind: 'dropReply', on: 'prices', times: 1 });
   sandbox.market.step({ NIFTY: 24800 });
   await arrives('joined');
-  // Whether a cut line has closed or failed, Node's versions tell in different words.
+  // Some versions of Node report a cut line as closed, others as failed.
   expect(named('disconnect')).toEqual([
     { disconnected: true, reason: expect.stringMatching(/^transport (close|error)$/) },
   ]);

@@ -36,13 +36,13 @@ export const takeSample = (
   };
 };
 
-/** The price of a call or a put alone is no news. */
+/** Whether two samples are the same. The price of a call or a put alone does not make a new one. */
 export const isSameSample = (one: IndexMetricsSample | undefined, other: IndexMetricsSample): boolean =>
   (['timestamp', 'spotPrice', 'syntheticPrice', 'atmStraddle', 'atmStrike'] as const).every(
     (field) => one?.[field] === other[field],
   );
 
-/** A minute keeps its last sample. After the clock has stepped back, nothing is recorded until it is there again. */
+/** Each minute keeps its last sample. If the clock was set back, nothing is recorded until it has caught up. */
 export const withSample = (
   samples: IndexMetricsSample[],
   sample: IndexMetricsSample,

@@ -14,7 +14,7 @@ import { type GoodValues, isSameSample, takeSample, withSample } from './takeSam
 
 const RECORDING_MS = 1000;
 
-/** Takes up the stored day of an index, and gives the function that records it once more. */
+/** Loads what is stored of an index's day, and returns the function that records the next sample. */
 const startRecording = (cache: QueryClient, symbol: string) => {
   let good: GoodValues = {};
   let written: IndexMetricsSample | undefined;

@@ -6,7 +6,7 @@ import { equilibriumPriceKey, openInterestKey } from '../keys';
 import type { FeedEntries, FeedRecord, ServerWorkerMessage } from './worker';
 
 const CONNECT_TIMEOUT_MS = 8000;
-/** The main process never waits so long between two attempts: it has given up. */
+/** The main process never waits so long between two attempts. After this time it has given up. */
 const GIVEN_UP_MS = 180_000;
 
 export interface ServerFeedConnection {

@@ -8,7 +8,7 @@ export type FeedEntries = [key: string, record: FeedRecord][];
 
 export type ServerWorkerMessage = { type: 'init' } | { type: 'json'; data: string } | { type: 'disconnect' };
 
-/** Reads what the server feed says off the page's thread. */
+/** Reads the messages of the server feed outside the page's thread. */
 export const createServerWorker = (
   answer: (message: { type: 'batch_update'; updates: FeedEntries }) => void,
 ) => {

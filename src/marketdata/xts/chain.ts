@@ -4,7 +4,7 @@ import type { InstrumentId, XtsInstrumentRef } from '../records';
 import type { ListedOption, Reach, StrikeMap } from '../strikeMap';
 import { refOfInstrument } from './instrumentRefs';
 
-/** The map holds what is out of the money far and what is in the money near. */
+/** The strike map reaches far out of the money, and only a little way into it. */
 export const XTS_REACH: Reach = { CE: { below: 10, above: 70 }, PE: { below: 70, above: 10 } };
 
 export const xtsOption = (row: XtsInstrument): ListedOption => ({
@@ -40,7 +40,7 @@ export const unsubscribedLegs = (
   );
 };
 
-/** Each once, and none whose id is missing. */
+/** Leaves out instruments that are subscribed already, that come twice, or that have no id. */
 const unsubscribed = (refs: XtsInstrumentRef[], subscribed: readonly number[]): XtsInstrumentRef[] => {
   const taken = new Set([0, ...subscribed]);
   return refs.filter(({ exchangeInstrumentID: id }) => !taken.has(id) && taken.add(id));

@@ -16,7 +16,7 @@ export interface XtsFeedListener {
   onDisconnect: (event: SocketDisconnect) => void;
 }
 
-/** The desktop's way: the main process holds the socket. Returns what ends the connection. */
+/** Connects on the desktop, where the main process holds the socket. Returns what ends the connection. */
 export const connectByMainProcess = (
   bridge: IpcBridge,
   request: XtsMarketSocketRequest,
@@ -47,7 +47,7 @@ export const connectByMainProcess = (
   };
 };
 
-/** A plain browser's way: the page holds the socket, and a worker reads what it brings. */
+/** Connects in a plain browser: the page holds the socket, a worker reads its messages. Returns what ends that. */
 export const connectByPage = (
   { marketUrl, data: query, broker }: XtsMarketSocketRequest,
   { onPrices, onJoined, onFailure, onDisconnect }: XtsFeedListener,
@@ -64,14 +64,14 @@ export const connectByPage = (
   };
   const socket = openEventSocket(origin, { path, query });
   socket.on('connect', onJoined);
-  // The message alone: the error also holds the address, and with it the token.
+  // Only the message is logged, because the error also holds the address, and with it the token.
   socket.on('connect_error', (error) => {
     console.error('Market data connect_error:', String(error));
     onFailure();
   });
   socket.on('disconnect', (reason) => {
     if (reason !== 'io client disconnect') onDisconnect({ disconnected: true, reason: String(reason) });
-    // The one end after which the client does not come back by itself.
+    // After this end the client does not connect again by itself.
     if (reason === 'io server disconnect') socket.connect();
   });
   socket.on(BINARY_PRICE_EVENT, (data) => tell({ type: 'binary', data, ...flags }));

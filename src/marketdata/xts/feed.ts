@@ -50,7 +50,7 @@ export const useXtsSubscription = (): void => {
   useEffect(() => {
     if (missing) watch.ended(`no prices, stop losses cannot act. Missing in the account: ${missing}`);
   }, [watch, missing]);
-  // The session may have ended with the line.
+  // The session may have ended with the line, so a renewal logs in again.
   useEffect(() => onRenewal(() => void loginAgain()), [loginAgain]);
 
   useEffect(() => {
@@ -88,7 +88,7 @@ const disconnectNotice = (reason: string): string =>
     ? 'Disconnected from market data feed by server, Regenerate token or press (Ctrl + R)'
     : `${reason}, Reconnecting market data feed...`;
 
-/** Nothing while something is missing without which the server lets nobody in. */
+/** What opens the market socket. Undefined if something is missing without which the server refuses everybody. */
 const socketRequest = (
   { MarketUrl, marketUserId, isBinaryUpdated, isBinaryV4 }: BrokerAccount,
   token: string | undefined,

@@ -7,7 +7,7 @@ import {
 } from '../../model';
 import type { InstrumentToSubscribe, XtsInstrumentRef } from '../records';
 
-/** An underlying's own index or share, or one of its options. */
+/** The reference of an underlying's own index or share, or of one of its options. */
 export const refOfInstrument = (instrumentId: number, underlying: string): XtsInstrumentRef => {
   const segments = instrumentId === InstrumentIDs[underlying] ? InstrumentSegment : OptionInstrumentSegment;
   return { exchangeSegment: segments[underlying] ?? 0, exchangeInstrumentID: instrumentId };
@@ -17,8 +17,8 @@ export const refOfSymbol = ({ instrumentId, tradingSymbol }: InstrumentToSubscri
   refOfInstrument(Number(instrumentId), readSymbol(tradingSymbol).underlying);
 
 /**
- * What a single id of the selected underlying stands for: any index or share brings all of them with it, the
- * selected one India VIX as well.
+ * What is subscribed for a single id. The id of any index or share brings all indices and shares with it, and that of
+ * the selected underlying brings India VIX as well.
  */
 export const refsOfSelected = (instrumentId: number, selected: string): XtsInstrumentRef[] => {
   const isSpot = Object.values(InstrumentIDs).includes(instrumentId);

@@ -58,7 +58,7 @@ const post = async <Reply>({
   data: await callAPI<Reply>({ url: marketUrl, data: reqPayload, authToken }),
 });
 
-/** The quotes of a reply; one without them is a failure. */
+/** The quotes of a reply. Throws if the reply has none. */
 export const readQuotes = ({ result }: XtsQuotesReply): XtsQuote[] => {
   if (!result?.listQuotes) throw new Error('The XTS server has answered without quotes.');
   return result.listQuotes.map((text) => JSON.parse(text));

@@ -22,8 +22,8 @@ import { useLoginAgain } from './session';
 import { useSubscribeOptionContracts } from './subscriptions';
 
 /**
- * The strike map of an XTS primary account. An XTS server sends only what the session has subscribed, so this
- * one also subscribes the option chain and the legs of the open positions.
+ * Keeps the strike map of an XTS primary account. An XTS server sends only what the session has subscribed, so this
+ * hook also subscribes the option chain and the legs of the open positions.
  */
 export const useOptionInstruments = ({
   instrumentName: underlying,
@@ -61,7 +61,7 @@ export const useOptionInstruments = ({
   );
   const { hedgeFlag, hedgeDistance: distance } = useOrderStoreContext();
   const { data: settings } = useUserSettings();
-  /** On paper an order is booked at the price of its option, and hedges may lie beyond what the chain shows. */
+  /** Paper orders are booked at the option's price, so hedges need one too, and may lie beyond what the chain shows. */
   const priced = useMemo(() => {
     if (!hedgeFlag || !setting(settings, 'isPaperMode')) return shown;
     const hedges = shown.map(({ strike, derivativeType }) => ({
@@ -90,7 +90,7 @@ export const useOptionInstruments = ({
     if (atm && expiry && underlying) setAtmPrice(atm);
   }, [atm, expiry, underlying, setAtmPrice]);
 
-  // While the whole chain is subscribed the map stays as it is, unless a strike that is shown has left it.
+  // While the whole chain is subscribed, the map stays as it is, unless it lacks a strike that is shown.
   const hasNewStrikes =
     chain.length > 0 ||
     shown.some(
@@ -105,7 +105,7 @@ export const useOptionInstruments = ({
 
   const loginAgain = useLoginAgain();
   useEffect(() => {
-    // Another contract begins with a session that has all its subscriptions left.
+    // Another contract begins with a new session, which has all its subscriptions left.
     if (underlying && expiry) void loginAgain();
   }, [underlying, expiry, loginAgain]);
 };

@@ -48,8 +48,7 @@ const XTS_SEGMENT_PRICE_DIVISORS: Record<number, number | undefined> = {
 const inflated = new Uint8Array(65_536);
 
 /**
- * Hands every price of one packet to the sink. A V4 packet may carry a price of 0, the older ones hold it
- * back.
+ * Hands every price of one packet to the sink. A price of 0 is handed on from a V4 packet, but not from the older ones.
  */
 export const processXtsBinaryPacket = (
   packet: unknown,

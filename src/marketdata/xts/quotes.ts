@@ -32,8 +32,8 @@ let asks = 0;
 const answers = new Map<number, { ask: number; price: number }>();
 
 /**
- * Asks for the prices that the feed is about to send. The rules see them here, for when the feed brings the same ones
- * they are no news. None displaces a price that the feed has brought meanwhile, or a later request: that may be newer.
+ * Asks for the prices that the feed is about to send. The rules see them here, because they are no news when the feed
+ * brings them. A price that the feed or a later request has brought meanwhile may be newer, and stays.
  */
 export const fetchQuotes = async (
   access: XtsMarketAccess,
@@ -56,7 +56,7 @@ export const fetchQuotes = async (
   return quotes;
 };
 
-/** Raises the notice of a scarce subscription limit as well, for as long as the user has not put it away. */
+/** Also shows the notice of a scarce subscription limit, until the user has put it away. */
 const fetchSubscribedInstrumentQuotes = async (
   access: XtsMarketAccess,
   instruments: XtsInstrumentRef[],
@@ -83,7 +83,7 @@ export const useSubscribedInstrumentQuotes = () => {
 
 /**
  * Quotes one option of the selected underlying, for rules that look for a strike by its price. Unless the feed sends
- * it, that price is good for a moment only.
+ * the option, its price is kept for a moment only.
  */
 export const useContractQuotes = () => {
   const cache = useQueryClient();
@@ -113,7 +113,7 @@ export const useFetchedInstrumentQuote = (
   const access = useXtsMarketAccess();
   const { data: quote } = useContractQuote(instrumentId ?? 0);
   const { data: fetched, isLoading } = useQuery({
-    // Not the quote's own entry: whoever follows that one keeps it from being fetched.
+    // This is not the quote's own entry, because whoever follows that one keeps it from being fetched.
     queryKey: fetchedQuoteKey(instrumentId ?? 0),
     queryFn: async () => {
       const [quote] = await fetchQuotes(access, [refOfInstrument(instrumentId!, underlying)], cache);
@@ -122,7 +122,7 @@ export const useFetchedInstrumentQuote = (
     enabled: Boolean(instrumentId && underlying && access.token && access.marketUrl),
     retry: false,
     staleTime: 0,
-    // Whoever comes back to this strike hours later must not meet it.
+    // The answer is not kept, because hours later it would pass for the present price of this strike.
     gcTime: 0,
   });
   return { quote: quote ?? fetched, isLoading: isLoading && quote === undefined };

@@ -25,8 +25,8 @@ const SILENCE_MS = 15_000;
 const idOf = ({ marketFeedId }: PositionsStoryRow): number => Number(marketFeedId);
 
 /**
- * Asks for the prices of held options for which the session has no room: the feed does not send them, and with prices that
- * stand still neither their own stop losses nor those of the MTM act.
+ * Asks for the prices of held options for which the session has no room. The feed does not send them, and while their
+ * prices stand still, neither their own stop losses nor those of the MTM act.
  */
 export const useRefusedPositions = (): void => {
   const cache = useQueryClient();
@@ -70,7 +70,7 @@ export const useRefusedPositions = (): void => {
       else notice.takeDown();
       if (isAsking || rows.length === 0) return;
       isAsking = true;
-      // The notice tells of an answer that stays away.
+      // If an answer stays away, the notice tells the trader.
       await within(PATIENCE_MS, Promise.allSettled(chunkArray(rows, MAX_CHUNK_SIZE).map(ask))).catch(noop);
       isAsking = false;
     };

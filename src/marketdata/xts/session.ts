@@ -59,11 +59,11 @@ export const useLoginAgain = (): (() => Promise<void>) => {
   return useCallback(() => cache.refetchQueries({ queryKey: xtsMarketLoginKey, exact: true }), [cache]);
 };
 
-/** The options of other accounts stay wanted, whatever contract is shown. */
+/** Keeps the strikes of options that some account holds: they need prices whatever contract is shown. */
 const strikesOf = (strikes: ReadonlyMap<string, InstrumentId>, held: InstrumentId[]) =>
   new Map([...strikes].filter(([, id]) => held.includes(id)));
 
-/** What an account must bring for a market session, under the names in its form. */
+/** What an account needs for a market session, with the names in its form. */
 const marketKeys = {
   MarketUrl: 'Market API Url',
   MarketApiKey: 'Market Api Key',
@@ -97,7 +97,7 @@ export const useXtsMarketAccess = (): XtsMarketAccess => {
   return { token: login?.data.result?.token ?? '', marketUrl: primaryBroker.MarketUrl ?? '' };
 };
 
-/** There while the account is about to run out of subscriptions and the user has not put the notice away. */
+/** The notice that the account is about to run out of subscriptions. Absent once the user has put it away. */
 export const useXtsSubscribeLimit = () => useCacheEntry(subscriptionLimitKey);
 
 /** The session that came with the primary account, as the account list gave it. */

@@ -6,8 +6,8 @@ import { subscribeAtXts, type XtsMarketAccess } from './marketApi';
 const RESEND_MS = 2000;
 
 /**
- * Subscribes instruments, and asks again until the server has taken or refused them: without their prices no stop
- * loss acts. `stillWanted` says which of them are needed by then; with none left the last failure stands.
+ * Subscribes instruments, and asks again until the server has taken or refused them, because no stop loss acts without
+ * their prices. `stillWanted` says which of them are still needed by then. If none is, the last failure is thrown.
  */
 export const subscribeWhileWanted = async (
   access: XtsMarketAccess,

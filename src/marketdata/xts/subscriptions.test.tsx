@@ -28,7 +28,7 @@ let subscriptionRequests = 0;
 let loginsUnderWay = 0;
 /** Milliseconds by which the answers to the coming logins are late. */
 let loginDelays: number[];
-/** The answers with last prices wait for it. It is told what was asked. */
+/** Gets each request for last prices, whose answer waits for the returned promise. */
 let beforeQuotes: ((asked: { instruments: XtsInstrumentRef[] }) => Promise<void> | undefined) | undefined;
 
 const subscribed = () => sandbox.feeds.xts.subscriptionsOf(client.clientCode);

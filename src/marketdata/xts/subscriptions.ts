@@ -11,7 +11,7 @@ import { useSubscribedInstrumentQuotes } from './quotes';
 import { useXtsAuth, useXtsMarketAccess } from './session';
 import { subscribeWhileWanted } from './subscribeWhileWanted';
 
-/** Whether the token is that of the present market session, and the page still has a use for one. */
+/** Whether the token belongs to the present market session, and the page still uses that session. */
 const isInUse = (cache: QueryClient, token: string): boolean =>
   cache.getQueryData(xtsMarketLoginKey)?.data.result?.token === token &&
   Boolean(cache.getQueryCache().find({ queryKey: xtsMarketLoginKey })?.getObserversCount());
@@ -19,7 +19,7 @@ const isInUse = (cache: QueryClient, token: string): boolean =>
 const descriptionOf = (failure: unknown) => String(catchErrors(failure).errorData?.description ?? '');
 const isSubscribed = (failure: unknown) => descriptionOf(failure).includes('Instrument Already Subscribed');
 
-/** Subscribes one request's worth of instruments, remembers them for the next connection and quotes them. */
+/** Subscribes as many instruments as fit into one request, remembers them for the next connection and quotes them. */
 const useSubscribe = () => {
   const cache = useQueryClient();
   const { token, marketUrl } = useXtsMarketAccess();
@@ -43,7 +43,7 @@ const useSubscribe = () => {
         areSent();
         return reply;
       } catch (failure) {
-        // Their prices may have moved before the connection was there to bring them.
+        // Quoted all the same: the prices may have moved before the connection was there to bring them.
         if (isSubscribed(failure)) areSent();
         else if (isRefusal(failure)) setRefused((known) => [...new Set([...known, ...ids])]);
         throw failure;
@@ -52,7 +52,7 @@ const useSubscribe = () => {
     [cache, token, marketUrl, setReSubscribe, setRefused, current, fetchQuotes],
   );
 
-  /** Fails with the first piece that fails; the others are subscribed all the same. */
+  /** Fails with the first request that fails; the others go on all the same. */
   const subscribeInstrumentsMultiple = useCallback(
     async (instruments: XtsInstrumentRef[]): Promise<true> => {
       await Promise.all(chunkArray(instruments, MAX_CHUNK_SIZE).map(subscribeOptionContracts));
@@ -108,9 +108,9 @@ export const useSubscribeInstrument = (instrumentId: number | undefined) => {
 };
 
 /**
- * Keeps a list of at most one request's worth subscribed. The list is sent again when its length changes or when
- * it brings an instrument that this session has not asked for yet. What was asked for already is left alone: a
- * session without room would be asked again and again.
+ * Keeps a list subscribed that fits into one request. The list is sent again when its length changes, or when it brings
+ * an instrument that this session has not asked for yet. Otherwise it is left alone, because a session without room
+ * would be asked again and again.
  */
 export const useSubscribeOptionContracts = (
   instruments: XtsInstrumentRef[],

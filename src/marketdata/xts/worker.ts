@@ -10,13 +10,13 @@ export type XtsWorkerMessage =
   | { type: 'binary'; data: unknown; isBinaryUpdated: boolean; isBinaryV4: boolean }
   | { type: 'disconnect' };
 
-/** What the worker answers every 100 ms. */
+/** What the worker answers as soon as a move of the market is over, and at the latest every 100 ms. */
 export interface BatchUpdate<Entries> {
   type: 'batch_update';
   updates: Entries;
 }
 
-/** Reads price messages off the page's thread. */
+/** Reads price messages outside the page's thread. */
 export const createXtsWorker = (answer: (message: BatchUpdate<PriceBatch>) => void) => {
   const prices = createBatch<InstrumentId, number>((updates) => answer({ type: 'batch_update', updates }));
   const keep = (id: InstrumentId, price: number) => {

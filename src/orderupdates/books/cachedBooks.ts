@@ -18,13 +18,13 @@ import { LateReadings } from './lateReadings';
 import { ToldTrades } from './toldTrades';
 
 export type ListedBook = Exclude<Book, 'balance'>;
-/** They tell what has happened earlier in the day. */
+/** The books that tell what has happened earlier in the day. */
 export type DayBook = Exclude<ListedBook, 'positions'>;
 const SIDES: Side[] = ['BUY', 'SELL'];
 
-/** What has been copied of the other orders in an option. */
+/** What the family accounts have copied of the other orders in an option. */
 interface OtherCopies {
-  /** How many of the units that an order has filled are to be copied yet. */
+  /** How many of the units that an order has filled still have to be copied. */
   owedOf(order: ReportedOrder, filled: number): number;
   /** Orders that have been copied before all of their fills were known. */
   early: readonly ReportedOrder[];
@@ -40,27 +40,27 @@ type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
 /**
  * One account's books in the cache: what a message does to them, and when they are read again.
  *
- * A trade is told by the stream, the order book, the trade book and the positions, each in its own time, and any of them
- * may lack it. An exit is cut to what the positions show. So of each side of an option they show at least:
+ * The stream, the order book, the trade book and the positions all tell of a trade, each in its own time, and any of
+ * them may lack it. Exits are cut to what the positions show. So on each side of an option the positions show at least:
  *
  * - what was **carried in** (`CarriedIn`), and
- * - what the stream or the trade book has **told** of the day's trades (`ToldTrades`).
+ * - the day's trades of which the stream or the trade book has **told** (`ToldTrades`).
  *
- * Only what the broker's answer lacks of that is added. An example, for the sales of an option, in units:
+ * Only what the broker's answer lacks of that sum is added to it. An example, for the sales of an option, in units:
  *
- * | what happens                                  | carried in | told | the broker's answer | shown |
- * | --------------------------------------------- | ---------- | ---- | ------------------- | ----- |
- * | the day begins                                | 130        | 0    | 130                 | 130   |
- * | the stream tells of a sale of 65              | 130        | 65   | 130                 | 195   |
- * | the trade book lists it                       | 130        | 65   | 130                 | 195   |
- * | the broker's positions hold it                | 130        | 65   | 195                 | 195   |
- * | it lists 65 more, of which no event has told  | 130        | 130  | 195                 | 260   |
+ * | what happens                                      | carried in | told | the broker's answer | shown |
+ * | ------------------------------------------------- | ---------- | ---- | ------------------- | ----- |
+ * | the day begins                                    | 130        | 0    | 130                 | 130   |
+ * | the stream tells of a sale of 65                  | 130        | 65   | 130                 | 195   |
+ * | the trade book lists that sale                    | 130        | 65   | 130                 | 195   |
+ * | the broker's positions include the sale           | 130        | 65   | 195                 | 195   |
+ * | the trade book lists 65 more, without any event   | 130        | 130  | 195                 | 260   |
  *
- * As long as an answer lacks what orders have filled, it is asked for again (`LateReadings`). It may be ahead of the events,
- * too: until the trade book tells which trades it has seen, `HeardPositions` counts by the events alone.
+ * As long as the positions lack what orders have filled, they are asked for again (`LateReadings`). They may also be
+ * ahead of the events: until the trade book tells which trades they include, `HeardPositions` counts by events alone.
  */
 export class CachedBooks {
-  /** Books that are to tell what happened before the stream began, and have not been read yet. */
+  /** Books that tell what happened before the stream began, and that have not been read yet. */
   readonly unread = new Set<DayBook>();
   readonly #keys: Record<ListedBook, BookKey>;
   readonly #later = new Map<string, ReturnType<typeof debounce<[]>>>();
@@ -68,13 +68,13 @@ export class CachedBooks {
   readonly #late: LateReadings;
   readonly #told: ToldTrades;
   readonly #carried: CarriedIn;
-  /** By order: the units that the account is known to hold by it, and the day of the last. */
+  /** By order: how many units it is known to have filled, and the day of its last known fill. */
   readonly #filled = new Map<string, { order: ReportedOrder; units: number; day: string }>();
   readonly #readTogether = debounce(() => {
     void this.read('positions');
     this.#readTradesInTurn();
   }, 0);
-  /** When the trade book is read next, or was read last, to tell what the positions hold. */
+  /** When the trade book is read next, or was read last, to learn which trades the positions include. */
   #tradesDue = Number.NEGATIVE_INFINITY;
   #tradesTimer: ReturnType<typeof setTimeout> | undefined;
   readonly #stopListening: () => void;
@@ -124,7 +124,7 @@ export class CachedBooks {
     return this.format.tradeBook.rowsOf(this.#body('tradeBook')) ?? [];
   }
 
-  /** Hears of every answer with one of these books, also of a refusal, until the returned function is called. */
+  /** Calls `hear` for every answer with one of these books, also a refusal, until the returned function is called. */
   onAnswer(hear: (book: DayBook) => void): () => void {
     const dayBooks: DayBook[] = ['orderBook', 'tradeBook'];
     const books = new Map(dayBooks.map((book) => [hashKey(this.#keys[book]), book]));
@@ -137,11 +137,11 @@ export class CachedBooks {
     });
   }
 
-  /** Whether the broker has been asked for the book in vain: a refusal is no answer. */
+  /** Whether the book was asked for, but no readable answer has come. A refusal is no answer. */
   isMissing(book: DayBook): boolean {
     const state = this.cache.getQueryState(this.#keys[book]);
     if (!state || isNoData(state.fetchFailureReason)) return false;
-    // The rows may be those from before the account was last switched off.
+    // The cached rows may date from before the account was last switched off.
     if (state.fetchFailureReason) return true;
     try {
       rowsIn(state.data?.data, this.format[book].rowsOf);
@@ -151,7 +151,7 @@ export class CachedBooks {
     }
   }
 
-  /** Answers whether the broker's own answer has come. */
+  /** Reads a book again, and answers whether the broker's own answer has come. */
   async read(book: ListedBook): Promise<boolean> {
     const isFresh = await readAfresh(this.cache, this.#keys[book], this.refetch[book]);
     if (book === 'positions') return isFresh;
@@ -159,7 +159,7 @@ export class CachedBooks {
     return isEmpty || (isFresh && !this.isMissing(book));
   }
 
-  /** No fill waits for it: the positions are read at once. */
+  /** Reads the trade book only as often as its broker answers. No fill waits for it: the positions are read at once. */
   #readTradesInTurn(): void {
     const now = performance.now();
     if (this.#tradesDue > now) return;
@@ -198,12 +198,12 @@ export class CachedBooks {
     for (const refetch of this.#later.values()) refetch.cancel();
   }
 
-  /** What has been traded on an order's side of its option and the positions do not show yet, in units. */
+  /** The units traded on an order's side of its option that the positions do not show yet. */
   lackingBy(order: ReportedOrder): number {
     return this.#late.lackingBy(order);
   }
 
-  /** Until the broker has caught up, the positions that he answers may lack a trade. */
+  /** The account may have traded. Until the broker has caught up, his positions may lack the trade. */
   expectTrade(): void {
     this.#late.expect();
   }
@@ -213,15 +213,15 @@ export class CachedBooks {
     if (withOrder) this.#change('orderBook', orderBook, (rows = []) => withOrder(rows, order));
   }
 
-  /** An order has ended of which the trade book lists so many units: the positions may lack them. */
+  /** Adds to the positions what they lack of an ended order, of which the trade book lists `quantity` units. */
   writeListed(order: ReportedOrder, quantity: number): void {
     this.#readIfBehind();
     this.#writeUnshown({ ...order, quantity, price: order.averagePrice });
   }
 
   /**
-   * The positions may have been read before the trade book. A reading that is under way is made again if another event
-   * breaks it off.
+   * Reads the positions again if they were read before the trade book. A reading that is under way goes on, and is
+   * repeated if another event breaks it off.
    */
   #readIfBehind(): void {
     if (!this.#heard.isTradeBookAhead) return;
@@ -231,7 +231,7 @@ export class CachedBooks {
     else this.#readTogether.ask();
   }
 
-  /** Answers the position's row after the fill, if the fill has changed it. */
+  /** Enters a fill in the books. Answers the position's row after the fill, if the fill has changed it. */
   writeFill(fill: Fill, isCopied: boolean): BrokerRow | undefined {
     const { fills, tradeBook } = this.format;
     if (!fills) return undefined;
@@ -251,14 +251,14 @@ export class CachedBooks {
       this.#readTogether.ask();
       return this.#writeUnshown(fill);
     }
-    // A trade may fall between the answers of the two books, though they are asked for together.
+    // A trade may happen between the answers of the two books, though both are asked for together.
     const isAllKnown = this.#carried.unitsOf(fill.tradingSymbol, fill.side) !== undefined;
     return isAllKnown ? this.#writeUnshown(fill) : this.#addToPosition(fill);
   }
 
   /**
-   * Of a fill that the positions may hold already: what they lack of it by the trade book and the stream. Their broker may
-   * be behind with them alone.
+   * Adds a fill that the positions may already include: only the units that they lack, judged by the trade book and the
+   * stream. Some brokers are late with the positions alone.
    */
   #writeUnshown(fill: Fill): BrokerRow | undefined {
     const { tradingSymbol, side, unpatched } = fill;
@@ -270,18 +270,18 @@ export class CachedBooks {
     return position;
   }
 
-  /** The event of a trade may be lost with the line, and the broker's positions may be late. */
+  /** Adds trades that only the trade book lists: their events may be lost, and the broker's positions late. */
   #showListed(): void {
     const news = this.#told.takeNews();
     const isFirst = !this.#isDayKnown;
     this.#isDayKnown ||= !this.isMissing('tradeBook');
-    // The first answer tells of the whole day, and the positions are read with it.
+    // The first answer lists the trades of the whole day, and the positions are read together with it.
     if (isFirst || this.unread.has('tradeBook')) return;
     if (news.length > 0) this.expectTrade();
     for (const fill of news) if (fill.price > 0) this.#writeUnshown(fill);
   }
 
-  /** The positions in a fill's option, if any are found: there may be hundreds, and fills come in bursts. */
+  /** The positions in the fill's option, or all if none is found: there may be hundreds, and fills come in bursts. */
   #ownPositions(fill: Fill): unknown {
     const { positions, isPositionOf } = this.format.fills ?? {};
     const all = this.#body('positions');
@@ -302,7 +302,7 @@ export class CachedBooks {
     return position;
   }
 
-  /** Whether the trade book has told of a fill before its event: positions that were read as late hold it. */
+  /** Whether the trade book listed a fill before its event came. Positions read as late as that book include it. */
   isListed(fill: Fill): boolean {
     const { idOf, wholeOrderOf, holdsPart } = this.format.fills ?? {};
     if (!idOf) return false;
@@ -320,7 +320,7 @@ export class CachedBooks {
     this.#heard.compare(before);
   }
 
-  /** An order where only messages about positions tell of its fills. */
+  /** Counts what an order has newly filled, where only messages about positions tell of fills. */
   hearOrder(order: ReportedOrder): void {
     const quantity = this.format.positionMessages ? this.unheardOf(order) : 0;
     if (quantity <= 0) return;
@@ -328,34 +328,34 @@ export class CachedBooks {
     this.#heard.add({ ...order, quantity });
   }
 
-  /** What an order has filled beyond the fills that the account is known to hold. */
+  /** The units that an order has filled beyond the fills that are already counted. */
   unheardOf(order: ReportedOrder): number {
     return order.quantity - order.unfilled - this.#heldOf(order);
   }
 
   /**
-   * What the account held for an order to close, before the last units that the order has filled. Of these units the
-   * trade book and the stream lack the unheard ones. A trade whose copy is still owed counts as a later one. In doubt
-   * it is less: an entry closes as well, but an exit that finds nothing to close is lost.
+   * How many units an order could close just before it filled its last `units`. Of these, the trade book and the stream
+   * lack the `unheard` ones. Trades that the family has still to copy count as later ones. In doubt it is less: a copy
+   * sent as an entry closes as well, but one sent as an exit is lost if it finds nothing to close.
    */
   closableBefore(order: ReportedOrder, units: number, unheard: number, copies: OtherCopies): number {
     const held = this.#heard.heldOf(order.tradingSymbol);
     if (!held) return 0;
     const traded = { BUY: held.closedBuyQuantity, SELL: held.closedSellQuantity };
     const others = this.#tradedBeside(order, copies);
-    // The trade book may be ahead of the positions: then these do not hold all that it lists.
+    // The trade book may be ahead of the positions, which then lack some of the trades that it lists.
     const holdsOf = (later: number, side: Side) => Math.min(later, traded[side] - others[side].copied);
     const [side, opposite, left]: [Side, Side, number] =
       order.side === 'BUY' ? ['BUY', 'SELL', -held.netQuantity] : ['SELL', 'BUY', held.netQuantity];
     const closed = holdsOf(Math.max(units - unheard, 0) + others[side].owed, side);
     const opened = Math.max(holdsOf(others[opposite].owed, opposite), 0);
-    // What has closed a position that the filter hides is none itself.
+    // A trade that has closed a position hidden by the position filter looks like an open position, but is none.
     const hidden = hiddenUnits(this.cache, this.account).get(order.tradingSymbol) ?? 0;
     const unseen = Math.min(0, side === 'BUY' ? -hidden : hidden);
     return Math.max(left + unseen + closed - opened + others[opposite].early - others[side].early, 0);
   }
 
-  /** What the other orders of the option have filled, as far as it is known, and the early copies beyond that. */
+  /** By side, the units of the option's other orders that are still to be copied, are copied, or were copied early. */
   #tradedBeside(order: ReportedOrder, { owedOf, early }: OtherCopies) {
     const sums = { BUY: { owed: 0, copied: 0, early: 0 }, SELL: { owed: 0, copied: 0, early: 0 } };
     for (const { order: other, units } of this.#filledBeside(order)) {
@@ -368,7 +368,7 @@ export class CachedBooks {
     return sums;
   }
 
-  /** The day's orders, each with all that the order book or the stream has told of its fills. */
+  /** The day's orders, each with all fills of which the order book or the stream has told. */
   #heardOrders(): ReportedOrder[] {
     const today = utcDay();
     const orders = new Map(this.orders.map((order) => [this.#idInTrades(order), order]));
@@ -386,17 +386,17 @@ export class CachedBooks {
   }
 
   /**
-   * The units that have been carried in, or that the trade book and the stream tell of, beyond those positions. In doubt it is
-   * less.
+   * How many more units are known to have been carried in or traded than `positions` show. In doubt the answer is too
+   * small.
    */
   #toldBeyond(positions: unknown, option: TradingSymbol, side: Side): number {
-    // Both are read with the instrument lists.
+    // Neither trades nor positions can be read without the instrument lists.
     if (!option || !loadedInstruments()) return 0;
     const units = (this.#carried.unitsOf(option, side) ?? 0) + this.#told.unitsOf(option, side);
     return units - tradedIn(this.account.brokerName, positions, option)[side];
   }
 
-  /** What an order is called in its trades: that may be another id than it goes by itself. */
+  /** The id by which an order's trades name it. It may differ from the order's own id. */
   #idInTrades({ row, id }: ReportedOrder): string {
     const { tradeFields } = this.format;
     return tradeFields ? textIn(row[tradeFields.orderId]) : id;
@@ -414,7 +414,7 @@ export class CachedBooks {
       const { row } = trade;
       const fill = fills?.read?.(row);
       if (fill?.isCarried === false || fill?.unpatched) continue;
-      // Fills are copied one by one, orders as a whole.
+      // An order that is copied as a whole counts with all its trades; fills that are copied one by one count alone.
       const key = tradeFields ? this.#idInTrades(trade) : String(filled.size);
       const units = tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
       filled.set(key, { order: trade, units: units + (filled.get(key)?.units ?? 0) });
@@ -426,8 +426,8 @@ export class CachedBooks {
   }
 
   /**
-   * Where no event tells what an account holds, its positions are also read while its orders go on changing. A reading
-   * that is under way comes to its end.
+   * Some brokers' events tell nothing of what an account holds. Its positions are then also read while its orders keep
+   * changing, and a reading that is under way is not broken off.
    */
   #positionsMeanwhile(delay: number) {
     const { fills, positionMessages } = this.format;
@@ -466,7 +466,7 @@ export class CachedBooks {
   }
 
   #change(book: ListedBook, place: RowsPlace, change: (rows?: BrokerRow[]) => BrokerRow[] | undefined): void {
-    // It would break off the reading that is to tell of the whole day.
+    // A change would break off the reading that tells of the whole day.
     const isAwaited = this.unread.has(book as DayBook) && this.#isUnderWay(book);
     if (isAwaited) return;
     const entry = this.cache.getQueryData(this.#keys[book]);

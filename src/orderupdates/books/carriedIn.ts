@@ -32,19 +32,19 @@ export const tradedIn = (broker: BrokersAlias, positions: unknown, option: Tradi
 };
 
 /**
- * What an account has carried into the day. Not every broker tells it apart from the day's trades: it is what the positions
- * show beyond them once trading has paused, and nothing of an option that they did not show at first.
+ * What an account has carried into the day. Not every broker tells that apart from the day's trades, so it is what the
+ * positions show beyond them once trading has paused, and nothing for an option that they did not show at first.
  */
 export class CarriedIn {
-  /** What the first answer showed may be of this day. */
+  /** By option: the units carried in. A side is absent while its units may have been traded today. */
   #units: Map<TradingSymbol, Partial<Traded>> | undefined;
   #askedAt = Number.NEGATIVE_INFINITY;
-  /** When the positions were asked for that stand in the cache. */
+  /** When the cached positions were asked for. */
   #readAt = Number.NEGATIVE_INFINITY;
   #cameAt = Number.NEGATIVE_INFINITY;
   #isDayWise: boolean | undefined;
   #day = utcDay();
-  /** The positions upon which the trade book was asked for, if nothing had been traded for long. */
+  /** The positions after which the trade book was asked for, if the last trade was long enough ago. */
   #settled: unknown;
   readonly end: () => void;
 
@@ -65,7 +65,7 @@ export class CarriedIn {
         this.#readAt = this.#askedAt;
         this.#cameAt = performance.now();
         const isOfDay = isDayWise(this.cache);
-        // With the other position filter they show what was carried in, or no longer do. Each day has figures of its own.
+        // The position filter decides whether positions include what was carried in, and each day has its own figures.
         if (isOfDay !== this.#isDayWise || this.#day !== utcDay()) this.#units = undefined;
         this.#isDayWise = isOfDay;
         this.#day = utcDay();
@@ -73,13 +73,13 @@ export class CarriedIn {
       } else if (query.queryHash === tradeBook) {
         const isNext = performance.now() <= this.#cameAt + NEXT_MS;
         if (action.type === 'fetch') this.#settled = isNext && this.#isSettled ? this.#body : undefined;
-        // It lists all that the positions show: it was asked for after they had come.
+        // This trade book was asked for after the positions had come, so it lists all that they show.
         if (isAnswer && this.#isSettled && this.#settled === this.#body && this.#areListed) this.#learn();
       }
     });
   }
 
-  /** Nothing while it is not known, and of an option that no list has. */
+  /** Undefined while the number is not known, and for an option that the instrument list lacks. */
   unitsOf(option: TradingSymbol, side: Side): number | undefined {
     if (!option) return undefined;
     this.#begin();
@@ -87,7 +87,7 @@ export class CarriedIn {
     return this.#areListed ? ofOption?.[side] : undefined;
   }
 
-  /** Without its broker's instruments an account seems to hold nothing. */
+  /** Whether the broker's instruments are loaded. Without them the account seems to hold nothing. */
   get #areListed(): boolean {
     const lists = loadedInstruments();
     return lists !== undefined && !instrumentsOf(lists, this.account.brokerName).isEmpty;

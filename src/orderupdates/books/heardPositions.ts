@@ -28,14 +28,14 @@ const withFill = (held: Held, { side, quantity }: Pick<Fill, 'side' | 'quantity'
 };
 
 /**
- * What an account holds by the fills that its stream has heard of. A reading of the positions may be ahead of them;
- * which trades it has seen, the trade book tells if it was read as late.
+ * What an account holds by the fills of which its stream has heard. A reading of the positions may be ahead of them.
+ * Only a trade book that was read as late tells which trades that reading includes.
  */
 export class HeardPositions {
   readonly #askedAt = { positions: Number.NEGATIVE_INFINITY, tradeBook: Number.NEGATIVE_INFINITY };
-  /** When the answer was asked for that stands in the cache. */
+  /** When the cached answers were asked for. */
   readonly #readAt = { ...this.#askedAt };
-  /** The options of which the cached positions say something else. */
+  /** By option: what the account holds by the heard fills, where the cached positions say something else. */
   readonly #apart = new Map<TradingSymbol, Held>();
   #beforeReading: unknown;
   readonly end: () => void;
@@ -57,18 +57,18 @@ export class HeardPositions {
     });
   }
 
-  /** Whether nothing tells if the positions hold a fill in the option already. */
+  /** Whether the positions may already include a fill in the option, and nothing tells if they do. */
   isApart(option: TradingSymbol): boolean {
     const { positions, tradeBook } = this.#readAt;
     return this.#apart.has(option) || (tradeBook < 0 && positions > tradeBook);
   }
 
-  /** The trade book may list what the positions lack. */
+  /** Whether the trade book was read after the positions, and may list trades that they lack. */
   get isTradeBookAhead(): boolean {
     return this.#readAt.tradeBook > this.#readAt.positions + TOGETHER_MS;
   }
 
-  /** Nothing while the positions have never been read. */
+  /** What the account holds of the option by the heard fills. Undefined until the positions have been read. */
   heldOf(option: TradingSymbol): Held | undefined {
     return this.#body === undefined ? undefined : (this.#apart.get(option) ?? this.#shown(option));
   }
@@ -81,13 +81,13 @@ export class HeardPositions {
     this.#keep(option, withFill(this.#apart.get(option) ?? shown, fill), shown);
   }
 
-  /** What has been heard of an option is written into the positions, or some of it. */
+  /** To be called when heard fills of an option have been written into the positions, in full or in part. */
   shows(option: TradingSymbol): void {
     const heard = this.#apart.get(option);
     if (heard) this.#keep(option, heard, this.#shown(option));
   }
 
-  /** The broker has told of positions, maybe before it tells of their fills. */
+  /** To be called when the broker has told of positions, which he may do before he tells of their fills. */
   compare(before: unknown): void {
     if (before === undefined) return;
     const [earlier, present] = [this.#holdings(before), this.#holdings(this.#body)];

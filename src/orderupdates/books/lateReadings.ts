@@ -9,20 +9,20 @@ import { positionsKey } from '../keys';
 import { heldOptions } from '../positions/heldOptions';
 
 const READ_AGAIN_MS = 1000;
-/** A broker that is late for longer than usual. */
+/** For a broker who is late for longer than usual. */
 const READ_SELDOM_MS = 5000;
-/** What was carried in hides that the first positions of a page lack a trade of the page before. */
+/** A page's first positions may lack a trade of the last page, and what was carried in hides that. */
 const READ_AFTER_START_MS = 3000;
 
 /** By option: the units that orders have filled on each side beyond what the positions show. */
 type Beyond = Map<TradingSymbol, { BUY: number; SELL: number }>;
 
-/** What an account's books tell, and who reads them. */
+/** What `LateReadings` uses of an account's books. */
 interface LateBooks {
   orders(): ReportedOrder[];
-  /** With the fills that only the stream has told of. */
+  /** The day's orders, also with the fills of which only the stream has told. */
   heardOrders(): ReportedOrder[];
-  /** Whether the trade book tells of more than those positions show of an option. */
+  /** Whether more is known to have been traded in an option than `positions` show. */
   isListedBeyond(positions: unknown, tradingSymbol: TradingSymbol): boolean;
   /** The units that the trade book and the stream have told of, on both sides of an option. */
   toldUnits(tradingSymbol: TradingSymbol): number;
@@ -32,7 +32,7 @@ interface LateBooks {
 
 /**
  * Has an account's positions read again while its broker may be behind with them: once a second as long as they lack a
- * trade, less often when that lasts, and once more when what he answers holds.
+ * trade, less often if that lasts, and a last time when he has usually caught up.
  */
 export class LateReadings {
   readonly #memory: StreamMemory;
@@ -42,16 +42,16 @@ export class LateReadings {
   readonly #last: ReturnType<typeof debounce<[]>>;
   readonly #stopListening: () => void;
   /**
-   * As it was when the positions held last. Some orders are of a product that is not among them; below 0 it is what was
-   * carried in.
+   * The normal difference, noted when the positions last lacked nothing. It is above 0 for orders of a product that the
+   * positions leave out, and below 0 for what was carried in.
    */
   #beyond: Beyond | undefined;
   /**
-   * By option: what orders had filled and what was told of trades, in units, and when either was found to be more than before.
-   * The clock of a page may stand still over night.
+   * By option: the units that orders had filled, the units of the trades that were told, and when one of the two last
+   * grew. The day is kept too, because a page's clock may stand still overnight.
    */
   readonly #traded = new Map<TradingSymbol, { filled: number; told: number; since: number; day: string }>();
-  /** The units that all orders of the day had filled when the books were looked at last. Nothing before they have come. */
+  /** The units that the day's orders had filled at the last look. Undefined until the order book has come. */
   #filled: number | undefined;
 
   constructor(
@@ -79,7 +79,7 @@ export class LateReadings {
       }
       return value / (units - left) || 0;
     };
-    // While other answers keep coming, too.
+    // Also reads while further answers keep coming and put the reading off.
     const again = (every: number) => debounce(readAgain, every, { every, run: readAgain });
     this.#soon = again(READ_AGAIN_MS);
     this.#seldom = again(READ_SELDOM_MS);
@@ -95,13 +95,13 @@ export class LateReadings {
     });
   }
 
-  /** The account has traded, or may have while nobody told of it. */
+  /** Notes that the account has traded, or may have traded without an event. */
   expect(): void {
     this.#memory.tradedAt = performance.now();
     this.#last.ask();
   }
 
-  /** The units that have been traded on an order's side of its option and that the account's story does not show yet. */
+  /** The units traded on an order's side of its option that the account's story does not show yet. */
   lackingBy(order: ReportedOrder): number {
     const { positionsOfStory } = this.#memory;
     const positions = positionsOfStory ?? this.cache.getQueryData(positionsKey(this.account.id))?.data;
@@ -122,16 +122,16 @@ export class LateReadings {
   }
 
   /**
-   * Whether the day's orders, of one option or of any, have filled more than the positions show: then these are older than
-   * the order book.
+   * Whether the day's orders have filled more than the positions show, in one option or in any. The positions are then
+   * older than the order book.
    */
   areLacking(tradingSymbol?: TradingSymbol): boolean {
     const positions = this.cache.getQueryData(positionsKey(this.account.id));
-    // Both are read with the instrument lists.
+    // Neither orders nor positions can be read without the instrument lists.
     if (!positions || !this.cache.getQueryData(orderBookKey(this.account.id)) || !loadedInstruments())
       return false;
     const beyond = this.#filledBeyond(positions.data);
-    // What an earlier page has traded may be lacking as well.
+    // The positions may also lack a trade of an earlier page, so at first only what was carried in counts as normal.
     this.#beyond ??= new Map(
       [...beyond].map(([option, { BUY, SELL }]) => [
         option,
@@ -147,8 +147,8 @@ export class LateReadings {
   }
 
   /**
-   * What the positions show beyond the orders passes for carried in only as the order book answers: until then that may be behind
-   * with an order that they show already.
+   * Takes what the positions show beyond the orders for carried in. Only an answer with the order book allows that:
+   * before it, the book may lack an order that the positions already show.
    */
   #noteCarriedIn(): void {
     const positions = this.cache.getQueryData(positionsKey(this.account.id));
@@ -172,15 +172,15 @@ export class LateReadings {
   }
 
   /**
-   * For a while after an option's last trade. One that the positions never show was annulled, or its position has become one
-   * of another product.
+   * Whether positions may still lack a trade of the option: only for a while after its last one. A trade that they
+   * never show was annulled, or its position was converted to another product.
    */
   #mayLack(option: TradingSymbol, filled = 0): boolean {
     const [now, today] = [performance.now(), utcDay()];
     const told = this.books.toldUnits(option);
     const known = this.#traded.get(option);
     const isOfToday = known?.day === today;
-    // The order book may be yesterday's until the morning. What is told begins anew with the day.
+    // The order book may be yesterday's until the morning, while the count of told trades starts anew with the day.
     if (known && filled <= known.filled && told <= (isOfToday ? known.told : 0))
       return isOfToday && now < known.since + LATE_POSITIONS_MS.busy;
     const most = Math.max(filled, isOfToday ? known.filled : 0);
@@ -200,7 +200,7 @@ export class LateReadings {
     (isYoung ? this.#soon : this.#seldom).ask();
   }
 
-  /** Not every stream tells of fills; the order book does. */
+  /** What orders have filled beyond `positions`, judged by the order book, because not every stream tells of fills. */
   #filledBeyond(positions: unknown, orders = this.books.orders()): Beyond {
     const beyond: Beyond = new Map();
     const add = (option: TradingSymbol, bought: number, sold: number) => {

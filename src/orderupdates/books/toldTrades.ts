@@ -3,7 +3,7 @@ import { loadedInstruments } from '../../model/page';
 import { type BrokerRow, numberIn, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 
-/** The units of one side of an option: those of today altogether, and those of each order, also of earlier days. */
+/** The units traded on one side of an option: the sum of today, and those of each order, also of earlier days. */
 interface Told {
   sum: number;
   byOrder: Map<string, number>;
@@ -12,7 +12,7 @@ interface Told {
 /** A row of the trade book. */
 interface Listed {
   row: BrokerRow;
-  /** Nothing for what is not among the positions. */
+  /** Undefined for a trade that the positions leave out. */
   told: Told | undefined;
   order: string;
   units: number;
@@ -23,11 +23,11 @@ export class ToldTrades {
   readonly #told = new Map<string, Told>();
   /** The trades that the trade book has ever listed. */
   readonly #listed = new Set<string>();
-  /** The rows of the trade book that are counted. */
+  /** The trade book's rows when they were last counted. */
   #counted: BrokerRow[] | undefined;
-  /** The instrument lists that they were read with. */
+  /** The instrument lists with which those rows were read. */
   #lists: unknown;
-  /** What each row was read as: an answer changes few of hundreds. */
+  /** Each row as it was last read, because an answer changes only a few of hundreds. */
   #known = new WeakMap<BrokerRow, Listed>();
   #news: Fill[] = [];
   #day = utcDay();
@@ -43,7 +43,7 @@ export class ToldTrades {
     return this.#listed.has(id);
   }
 
-  /** A fill that the trade book does not list yet; `write` puts it there. */
+  /** Counts a fill that the trade book does not list yet; `write` enters it there. */
   add(fill: Fill, write: () => void): void {
     this.#countRows();
     const { tradingSymbol, side, unpatched } = fill;
@@ -56,7 +56,7 @@ export class ToldTrades {
     this.#counted = this.rows();
   }
 
-  /** What the trade book has told of before any event, since the last call: of each order the units together. */
+  /** Trades that the trade book has listed before their events came, since the last call: one fill for each order. */
   takeNews(): Fill[] {
     this.#countRows();
     return this.#news.splice(0);
@@ -67,7 +67,7 @@ export class ToldTrades {
     return this.#toldOf(option, side).sum;
   }
 
-  /** Also when the trade book cannot be read any more. */
+  /** The units that an order has traded. They stay known when the trade book can no longer be read. */
   unitsOfOrder(order: string, option: TradingSymbol, side: Side): number {
     this.#countRows();
     return this.#toldOf(option, side).byOrder.get(order) ?? 0;
@@ -88,7 +88,7 @@ export class ToldTrades {
     told.sum += units - before;
   }
 
-  /** On a page that stays open overnight. The trade book may list yesterday's orders until the morning. */
+  /** Overnight only the sums begin anew, because the trade book may list yesterday's orders until the morning. */
   #beginDay(): void {
     if (this.#day === utcDay()) return;
     this.#day = utcDay();

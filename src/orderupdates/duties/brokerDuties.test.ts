@@ -127,7 +127,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** The primary's stream; what it is told is laid over the kind's row. */
+/** The primary's stream. The fields of an event are laid over the row that its kind of broker has in `rows`. */
 const streamOf = (kind: Kind, { settings = {} as UserSettings, family = 0, isDirectCopy = 0 } = {}) => {
   const account = { id: 1, brokerName: kind, tag: 'Main', isDirectCopy } as BrokerAccount;
   cache.setQueryData(userSettingsKey, settings);
@@ -152,7 +152,7 @@ const refetched = () =>
   Object.keys(page.refetch).filter((book) => vi.mocked(page.refetch[book as 'balance']).mock.calls.length);
 
 const ANSWER_MS = 420;
-/** Reads a book that the broker takes its time to answer. */
+/** Reads a book that the broker is slow to answer. */
 const slowly = (queryKey: readonly unknown[], data: unknown) => {
   const queryFn = () => pause(ANSWER_MS).then(() => ({ data }));
   return new QueryObserver<unknown>(cache, { queryKey, queryFn, enabled: false }).refetch;

@@ -17,13 +17,13 @@ export interface OrderDesk {
   format: StreamFormat;
 }
 
-/** Files a stream's notice under its account. Only at XTS the market user may stand for it. */
+/** Files a stream's notice under its account. Only at XTS the notice may name the market user in its place. */
 export const errorNoticeOf = ({ account }: OrderDesk) => ({
   variant: 'error' as const,
   brokerId: account.brokerName === BrokersAlias.XTS ? streamAccountLabel(account) : accountLabel(account),
 });
 
-/** For words that other accounts may have to tell as well: without a key, only the first of them would be heard. */
+/** Other accounts may show the same text. Without a key for each account, only the first notice would appear. */
 export const refusalNoticeOf = (desk: OrderDesk, text: string) => ({
   ...errorNoticeOf(desk),
   key: `${desk.account.id} ${text}`,
@@ -41,7 +41,7 @@ export const orderText = ({
 }: Pick<ReportedOrder, 'side' | 'quantity' | 'tradingSymbol' | 'shownSymbol'>): string =>
   `${side} ${quantity} ${tradingSymbol || shownSymbol}`;
 
-/** Answers whether the broker may have carried it out. What fails is not repeated here: the next look at the order book decides anew. */
+/** Answers whether the broker may have done it. A failure is not repeated: the next look at the order book decides. */
 const send = async (account: BrokerAccount, request: Promise<unknown>): Promise<boolean> => {
   try {
     await request;
@@ -64,14 +64,14 @@ export const withdrawOrder = (
   by: EndedBy = 'program',
 ): Promise<boolean> => send(account, cancelOrder(account, order.changeId, by));
 
-/** What each row was read as, with which instrument lists. */
+/** The order that each row was read as, and the instrument lists that were used. */
 const knownOrders = new WeakMap<BrokerRow, { order: ReportedOrder; instruments: unknown }>();
 
 /** A message changes one row of hundreds, and only that one is read again. */
 export const readOrders = (format: StreamFormat, orderBook: unknown): ReportedOrder[] =>
   readRows(format, format.orderBook.rowsOf(orderBook) ?? []);
 
-/** Also those of the trade book, each as the order that it is of. */
+/** Reads rows of the order book or the trade book. A trade is read as the order that it belongs to. */
 export const readRows = (format: StreamFormat, rows: BrokerRow[]): ReportedOrder[] => {
   const instruments = loadedInstruments();
   return rows.map((row) => {

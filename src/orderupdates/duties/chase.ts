@@ -32,8 +32,8 @@ export const chasePrice = (
 };
 
 /**
- * Orders of the program; one that waits for its stop price has no hurry. What a change of a partly filled order means
- * is not known of every broker: its rest may shrink the order, its whole quantity enlarge it.
+ * Only the program's orders are chased, and none that waits for its stop price. What quantity to name for a partly
+ * filled one is not known of every broker: the rest may shrink the order, the whole may enlarge it.
  */
 const isChased = (order: ReportedOrder, { chasesPartFills }: StreamDuties): boolean =>
   order.state === 'open' &&
@@ -48,18 +48,18 @@ const isChased = (order: ReportedOrder, { chasesPartFills }: StreamDuties): bool
  * has been moved often enough is cancelled.
  */
 export class MarketLimitChase {
-  /** By the id that changes an order: whether a pass has skipped it since its request has gone out. */
+  /** By `changeId` of an order whose request is unanswered: whether a pass has skipped the order since. */
   readonly #unanswered = new Map<string, boolean>();
 
   constructor(private readonly deskNow: () => OrderDesk) {}
 
-  /** Over all orders of the book as it stands, or over one. */
+  /** Moves all chased orders of the order book once, or only the one with the given `changeId`. */
   async pass(only?: string): Promise<void> {
     const desk = this.deskNow();
     const { cache, account, format } = desk;
     const settings = cache.getQueryData(userSettingsKey);
     if (setting(settings, 'open_order_type') !== 'Market Limit') return;
-    // Brokers' rows are read with the instrument lists.
+    // Brokers' rows cannot be read without the instrument lists.
     await getInstrumentData();
     for (const order of readOrders(format, cache.getQueryData(orderBookKey(account.id))?.data)) {
       if (!isChased(order, format.duties) || ownPriceOf(desk, order)) continue;
@@ -90,9 +90,9 @@ export class MarketLimitChase {
   }
 }
 
-/** The broker names no reason for such a cancellation, and the order may be the exit of a stop loss that is spent. */
+/** The trader is told: the broker names no reason, and the order may be the exit of a stop loss that is spent. */
 const giveUp = async (desk: OrderDesk, order: ReportedOrder): Promise<void> => {
-  // Nothing follows it, as where the exchange has cancelled it. One that is refused may have filled a moment ago.
+  // `unknown`: nothing is sent in its place, as after the exchange's own cancel. If refused, it may just have filled.
   if (!(await withdrawOrder(desk, order, 'unknown'))) return;
   const options = { ...errorNoticeOf(desk), key: `given-up-${order.id}` };
   const rest = orderText({ ...order, quantity: order.unfilled });

@@ -5,7 +5,7 @@ const COOLDOWN_MS = 5000;
 
 type BusyFlag = { current: boolean };
 
-/** One release per flag: the streams of all accounts raise the same flags. */
+/** Each flag has one release, because the streams of all accounts raise the same flags. */
 const releases = new WeakMap<BusyFlag, ReturnType<typeof debounce>>();
 
 const holdBusy = (flag: BusyFlag): void => {
@@ -19,7 +19,7 @@ const holdBusy = (flag: BusyFlag): void => {
   release.ask();
 };
 
-/** Each keeps an engine from acting until five seconds after the last call: positions are still moving. */
+/** Each function holds an engine back until five seconds after its last call, because positions are still moving. */
 export const useExecutionCooldowns = () => {
   const { isDeltaExecutingRef, isExecutingSlRef } = useTimeStoreContext();
   return {

@@ -38,8 +38,8 @@ const isOutside = ({ format }: OrderDesk, tag: string): boolean =>
   format.duties.ownsByPrefix ? !tag.startsWith(ORDER_TAG) : !readOrderTag(tag).isOwn;
 
 /**
- * Whether an order or a fill is the primary's and concerns the family accounts: one from outside the program, a
- * stop-loss order, which stands at the primary alone, or any order where the user has them copied from here.
+ * Whether the family accounts copy an order or a fill of the primary: one from outside the program, a stop-loss order,
+ * which stands at the primary alone, or any order if the user has chosen to copy the primary's fills.
  */
 export const isForFamily = (desk: OrderDesk, copied: 'orders' | 'fills', tag: string): boolean => {
   const { copies, copiesStopOrders } = desk.format.duties;
@@ -53,7 +53,7 @@ interface Copy {
   quantity: number;
   price: number;
   isLate?: boolean;
-  /** What of the quantity the cached positions do not hold yet. */
+  /** The part of the quantity that the cached positions do not include yet. */
   unheard(): number;
 }
 
@@ -67,7 +67,7 @@ export class FamilyCopies {
   constructor(
     private readonly deskNow: () => OrderDesk,
     private readonly books: CachedBooks,
-    /** Whether an event may repeat one that an earlier page has answered: the day's books are not read yet. */
+    /** Whether the day's books are still unread, so that an event may repeat one that an earlier page has answered. */
     private readonly isDayUnread: () => boolean,
   ) {
     const { cache, account } = deskNow();
@@ -79,11 +79,11 @@ export class FamilyCopies {
     { isNews, isTold, isLate }: { isNews: boolean; isTold: boolean; isLate?: boolean },
   ): void {
     const { isOwn, isStopLoss } = readOrderTag(order.tag);
-    // It is not placed again, and the family gets no copy of it: the user has to know.
+    // This order is not placed again, and the family gets no copy of it, so the user has to know.
     if (isNews && !isTold && order.state === 'rejected' && isOwn && !isStopLoss)
       tellRefusal(this.deskNow(), rejectionText(order));
     const quantity = isNews && order.state === 'filled' ? order.quantity - this.#namedPartOf(order) : 0;
-    // What a stop order waits for is not the market's price.
+    // The price that a stop order waits for is not the market's.
     const isWaitingStop = order.stopPrice > 0 && order.state !== 'filled';
     const price = isWaitingStop ? 0 : order.limitPrice || order.averagePrice;
     this.#copy(order, { quantity, price, isLate, unheard: () => this.books.unheardOf(order) });
@@ -95,16 +95,16 @@ export class FamilyCopies {
     const { format } = this.deskNow();
     const unheard = () => (this.books.isListed(fill) ? 0 : quantity);
     const order = { ...format.readOrder(row), quantity: copy.orderQuantity };
-    // Once its order has been cancelled it has nothing to wait for.
+    // Once the order has been cancelled, its fill has no later one to wait for.
     const isDue = copy.isDue || this.#memory.endedOrders.has(order.id);
     this.#copy(order, { quantity: this.#dueOf({ ...copy, isDue }), price: copy.price, unheard });
-    // A trade book of whole orders lists this one only now: a part of it may have filled while the line was lost.
+    // A trade book of whole orders lists this order only now: a part may have filled while the line was lost.
     if (copy.isDue && format.fills?.wholeOrderOf) this.#lookAgain.ask();
   }
 
   /**
-   * Names what the books hold and the stream has not heard of. It is not copied now: the market has moved on. But a stop
-   * loss has to close the family's positions as well, however late.
+   * Names the trades that the books list and of which the stream has not heard. They are not copied now, because the
+   * market has moved on. Only a stop loss has to close the family's positions as well, however late.
    */
   reportMissed(): void {
     const desk = this.deskNow();
@@ -119,20 +119,20 @@ export class FamilyCopies {
     this.#name(others.map((order) => ({ ...order, quantity: order.quantity - this.#namedPartOf(order) })));
   }
 
-  /** Of a stop loss that the primary's broker has carried out unheard. */
+  /** Copies a stop loss that the primary's broker has carried out while the stream heard nothing. */
   copyStop(order: ReportedOrder): void {
     this.copyOrder(order, { isNews: true, isTold: false, isLate: this.#isShown(order) });
     if (readOrderTag(order.tag).shift !== undefined) this.#nameUnmoved(order);
   }
 
-  /** The market has moved on since: where it was to begin anew, nothing is opened now. */
+  /** The market has moved on since, so the position is not opened again at the strike to which it was to move. */
   #nameUnmoved({ id, shownSymbol }: ReportedOrder): void {
     const about = errorNoticeOf(this.deskNow());
     const notice = `${about.brokerId}: a stop loss has closed ${shownSymbol} while nobody heard of it. The strike that it was to move to has not been opened.`;
     enqueueSnackbar(notice, { ...about, persist: true, key: `not-moved-${id}` });
   }
 
-  /** Whether the primary's positions show all that its orders have traded on that side: else they do not tell what it keeps. */
+  /** Whether the primary's positions show all that its orders have traded there: only then they tell what it keeps. */
   #isShown({ tradingSymbol, side }: ReportedOrder): boolean {
     const { cache, account } = this.deskNow();
     const story = cache.getQueryData(positionsStoryKey(account.id))?.data;
@@ -143,7 +143,7 @@ export class FamilyCopies {
     return row !== undefined && (side === 'BUY' ? row.closedBuyQuantity : row.closedSellQuantity) >= filled;
   }
 
-  /** Whether there is something to be named so. */
+  /** Whether the books list trades of which the stream has not heard. */
   get hasUnheard(): boolean {
     const desk = this.deskNow();
     return desk.format.duties.copies === 'fills'
@@ -151,7 +151,7 @@ export class FamilyCopies {
       : this.#filledOrders(desk).some(({ id }) => id && !this.#memory.filledOrders.has(id));
   }
 
-  /** Names what an order has filled, where its copy was waiting for the rest. Only that rest is copied later. */
+  /** Names what an order has filled while its copy was waiting for the rest. Only that rest is copied later. */
   reportPartFill(order: ReportedOrder): void {
     const desk = this.deskNow();
     const quantity = isForFamily(desk, 'orders', order.tag)
@@ -160,7 +160,7 @@ export class FamilyCopies {
     if (quantity > 0) this.#name([{ ...order, quantity }]);
   }
 
-  /** The same for all orders of the book that are still open. */
+  /** Names what has filled of all orders in the order book that are still open. */
   reportOpenParts(): void {
     for (const order of this.books.orders) {
       const isOpen = order.unfilled > 0 && order.state !== 'filled' && !wasTakenBack(order);
@@ -216,7 +216,7 @@ export class FamilyCopies {
     });
   }
 
-  /** With a missed fill goes what was waiting for it. */
+  /** The listed fills of which the stream has not heard. Fills that were waiting for such a fill are added to it. */
   #missedFills(desk: OrderDesk): Fill[] {
     return this.#listedFills(desk).flatMap(({ row, fill, copy }) => {
       const unheard = this.#unheardOf(desk, row, copy.quantity);
@@ -227,7 +227,7 @@ export class FamilyCopies {
     });
   }
 
-  /** How much of a row of the trade book is neither heard of nor named. */
+  /** How many units in a row of the trade book the stream has not heard of and no notice has named. */
   #unheardOf({ format }: OrderDesk, row: BrokerRow, quantity: number): number {
     const { seenTrades, namedFills, heardQuantities, settledOrders } = this.#memory;
     const id = format.fills?.idOf?.(row);
@@ -250,7 +250,7 @@ export class FamilyCopies {
     return waiting;
   }
 
-  /** A fill that was to wait for a later one waits no more when that one has overtaken it. */
+  /** How many units to copy now. A fill does not wait for a later one that has overtaken it. */
   #dueOf({ orderId, quantity, isDue }: FillCopy): number {
     const { waitingCopies, releasedOrders } = this.#memory;
     const sum = this.#takeWaiting(orderId) + quantity;
@@ -280,9 +280,9 @@ export class FamilyCopies {
       ? setting(cache.getQueryData(userSettingsKey), 'copyDelay')
       : 0;
     after(delay, () => {
-      // The primary's feed may not carry the option yet, and an order that knows no price goes out at any.
+      // The primary's feed may not carry the option yet, and an order without a known price goes out at any price.
       if (!cache.getQueryData(quoteKey(order.instrumentId))) writeQuote(cache, order.instrumentId, price);
-      // Both are on the same side: still counted, the entry would pass for another exit, and this one be cut by it.
+      // Both are on the same side: if the entry still counted, it would pass for another exit, and this one be cut.
       entry.uncount();
       void exit.place();
       void entry.place();
@@ -290,7 +290,7 @@ export class FamilyCopies {
     });
   }
 
-  /** What an order has found to close, by the orders that have been copied before it. */
+  /** How many units an order has found to close, given the orders that were copied before it. */
   #closableBefore(order: ReportedOrder, units: number, unheard: number): number {
     const copied = this.#early.get(order.tradingSymbol) ?? [];
     const early = copied.filter((other) => this.books.unheardOf(other) > 0);
@@ -299,7 +299,7 @@ export class FamilyCopies {
     return this.books.closableBefore(order, units, unheard, { owedOf: this.#owedOf, early });
   }
 
-  /** How much of an order's fills is still to be copied: its event is late, or more of them are to come. */
+  /** How much of an order's fills still has to be copied, because its event is late or more fills are to come. */
   readonly #owedOf = (listed: ReportedOrder, filled: number): number => {
     const desk = this.deskNow();
     const { copies } = desk.format.duties;
@@ -319,14 +319,15 @@ export class FamilyCopies {
   };
 
   /**
-   * An order that this page has not sent closes what was held, and opens with what goes beyond. But one that was to close what is
-   * closed by now opens nothing at the family: a stop order, or any other that has found nothing left to close.
+   * How much of an order is copied as an exit. An order that this page has not sent closes what was held, and opens a
+   * position with the rest. But the family opens nothing by an order that was to close what is closed by now: a stop
+   * order, or any other that has found nothing left to close.
    */
   #closingPart(order: ReportedOrder, quantity: number, closable: number): number {
     const desk = this.deskNow();
     const { cache, account } = desk;
     const isForeign = isOutside(desk, order.tag);
-    // The first part of one that turns a position round closes it, and the others open.
+    // If an order that turns a position round is copied in parts, the first closes it, and the others open.
     const isTooLate = isForeign && closable === 0 && quantity === order.quantity;
     if (isTooLate && isOrphan(cache, account.id, order.id)) return quantity;
     if (isForeign && wasOnlyToClose(cache, account.id, order)) return quantity;
@@ -336,7 +337,7 @@ export class FamilyCopies {
     return isExit ? quantity : 0;
   }
 
-  /** Whether it has waited to close what another order has closed in the same moment: the story still shows it. */
+  /** Whether the order waited to close what another has closed at the same moment, and the story still shows. */
   #wasOvertaken(order: ReportedOrder): boolean {
     const desk = this.deskNow();
     const story = desk.cache.getQueryData(positionsStoryKey(desk.account.id))?.data;

@@ -20,7 +20,7 @@ type FollowUp = { sell: CustomSellInput } | { buy: CustomBuyInput };
 const ownOption = (account: BrokerAccount, tradingSymbol: string): string =>
   account.role === 'primary' ? tradingSymbol : shiftedSymbol(account, tradingSymbol);
 
-/** Whether an account sells again after a price rule's exit. Rules and exits follow the primary, so it does, too. */
+/** Whether an account sells again after a price rule's exit: only if the primary does, because exits follow it. */
 export const sellsAgain = ({ cache, format }: OrderDesk): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
   const isFollowing = !primary || streamFormats[primary.brokerName]?.duties.followsUp;

@@ -2,36 +2,36 @@ import type { ModifyOrderRequest } from '../../gateway';
 import type { InstrumentId, Side, TradingSymbol } from '../../model';
 import type { BrokerRow, RowsPlace } from '../brokerRows';
 
-/** How far an order is: 'busy' is open, but not to be changed now; 'unclear' is a word of its broker's that we lack. */
+/** How far an order is: 'busy' is open, but cannot be changed now; 'unclear' is a broker's word unknown to us. */
 export type OrderState = 'open' | 'busy' | 'unclear' | 'filled' | 'cancelled' | 'rejected';
 
 /** An order as its broker's stream or order book tells it. */
 export interface ReportedOrder {
   /** The broker's own row. */
   row: BrokerRow;
-  /** Stays with the order. */
+  /** Stays the same as long as the order exists. */
   id: string;
   /** Names the order in a change or a cancel. */
   changeId: string;
   tag: string;
   /** The broker's own word for how far the order is. */
   status: string;
-  /** Nothing where it is not told. */
+  /** Undefined where the broker does not tell it. */
   state?: OrderState;
   /** Why it was cancelled or rejected. */
   reason: string;
   /** False for a product that the stream leaves alone: the program trades only what is carried to the next day. */
   isCarried: boolean;
-  /** Nothing tells whether the program has placed it, so nothing is placed for it. */
+  /** Nobody can tell whether the program has placed the order, so no order is placed in answer to it. */
   isDoubtful?: boolean;
   /** Empty when the instrument list lacks the option. */
   tradingSymbol: TradingSymbol;
   /** What the stream's notices call the option. */
   shownSymbol: string;
-  /** What the broker calls it. */
+  /** What the broker calls the option. */
   brokerSymbol: string;
   instrumentId: InstrumentId;
-  /** Nothing is placed for an order that names none. */
+  /** No order is placed in answer to one that names no side. */
   side?: Side;
   quantity: number;
   /** What is left to be filled, also of an order that has ended. */
@@ -41,12 +41,12 @@ export interface ReportedOrder {
   averagePrice: number;
   /** The trigger of a stop-loss order; 0 for any other. */
   stopPrice: number;
-  /** In the broker's own word, as is the time. */
+  /** In the broker's own word, as is `placedAt`. */
   type: string;
   placedAt: string;
 }
 
-/** Whether the order may still fill: any that is not known to have ended. */
+/** Whether the order may still fill. An order in an unclear state may. */
 export const isOpen = ({ state }: ReportedOrder): boolean =>
   state === 'open' || state === 'busy' || state === 'unclear';
 
@@ -54,7 +54,7 @@ export const isOpen = ({ state }: ReportedOrder): boolean =>
 export const wasTakenBack = ({ state }: ReportedOrder): boolean =>
   state === 'rejected' || state === 'cancelled';
 
-/** One trade, whole or in part what an order asked for. */
+/** One trade, which fills an order in full or in part. */
 export interface Fill
   extends Pick<
     ReportedOrder,
@@ -69,9 +69,9 @@ export interface Fill
     | 'quantity'
   > {
   price: number;
-  /** For a product that is not added to the cached positions: whether they are read again all the same. */
+  /** Set for a product that is not added to the cached positions: whether they are read again all the same. */
   unpatched?: 'read' | 'unread';
-  /** Where the primary's fills are copied, not its orders. */
+  /** Only where the primary's fills are copied, and not its orders. */
   copy?: FillCopy;
 }
 
@@ -80,9 +80,9 @@ export interface FillCopy {
   /** What the whole order asked for. */
   orderQuantity: number;
   quantity: number;
-  /** For the quote cache, should it have none. */
+  /** For the quote cache, if it has no price yet. */
   price: number;
-  /** False while the fill is to wait for a later one of its order. */
+  /** False if the copy has to wait for a later fill of the order. */
   isDue: boolean;
 }
 
@@ -95,19 +95,19 @@ export interface KnownOfOrder {
 
 /** How a broker tells of fills, and what they do to its positions and its trade book. */
 interface FillFormat {
-  /** Of a trade message or a row of the trade book; absent where fills have no id of their own. */
+  /** Reads a trade message or a row of the trade book. Absent where fills have no id of their own. */
   read?(row: BrokerRow): Fill;
-  /** Of the same; empty when the row has none. */
+  /** The id of the fill in such a message or row; empty when the row has none. */
   idOf?(row: BrokerRow): string;
   /** Where the trade book lists filled orders, not their trades: the `orderId` of such a row; else empty. */
   wholeOrderOf?(row: BrokerRow): string;
-  /** Whether the row of an order that is not filled in full counts the fill among its parts. */
+  /** Whether the row of a partly filled order already includes the fill. */
   holdsPart?(row: BrokerRow, fill: Fill): boolean;
   /** The fill that an order message stands for. */
   within?(order: ReportedOrder, known: KnownOfOrder): Fill | undefined;
   positions: RowsPlace;
   isPositionOf(position: BrokerRow, fill: Fill): boolean;
-  /** The row of the positions after the fill; without one before it the option was not held. */
+  /** The position's row after the fill. Without a `position`, the option was not held before. */
   positionAfter(fill: Fill, position: BrokerRow | undefined): BrokerRow;
   /** The rows of the trade book after the fill; the same list when it stays as it is. */
   withTrade?(trades: BrokerRow[], fill: Fill, isCopied: boolean): BrokerRow[];
@@ -116,21 +116,21 @@ interface FillFormat {
 /** Whether notices that follow one another closely are left out. */
 export type Telling = 'throttled' | 'unthrottled';
 
-/** What a broker's stream does besides keeping the books. What is absent it does not do. */
+/** What a broker's stream does besides keeping the books. Where an entry is absent, the stream does not do it. */
 export interface StreamDuties {
   /** What of the primary's trading outside the program goes to the family accounts. */
   copies?: 'orders' | 'fills';
-  /** It also copies stop-loss orders, and waits the user's copy delay. */
+  /** The stream also copies stop-loss orders, and waits the user's copy delay. */
   copiesStopOrders?: boolean;
-  /** Any tag that begins like the program's marks an own order. */
+  /** Every tag that begins like the program's marks an order of the program. */
   ownsByPrefix?: boolean;
   /** Which rejected orders are placed again. */
   retries?: 'all' | 'tagged';
   /** A cancelled order is placed again when its reason, in lower case, holds one of these. */
   selfTradeWords?: string[];
-  /** Without it the user hears only of a rejection after which the order is not placed again. */
+  /** Absent where the user hears only of a rejection after which the order is not placed again. */
   tellsEveryRejection?: Telling;
-  /** Of those that come with a reason. */
+  /** How the user hears of cancellations that come with a reason. */
   tellsCancellations?: Telling;
   /** Further messages of a rejected or cancelled order change and refetch nothing. */
   ignoresEndedOrders?: boolean;
@@ -146,7 +146,7 @@ export interface StreamDuties {
 
 /** What a stream writes to the logs. */
 export interface StreamLogging {
-  /** Heads the line of an order's latency. */
+  /** The first words of the log line about an order's latency. */
   name: string;
   brokerType: string;
   /** An order that was placed elsewhere is timed from its first message. */
@@ -160,17 +160,17 @@ export type Book = 'orderBook' | 'tradeBook' | 'positions' | 'balance';
 /** How one broker's order stream writes, and what it does. Every stream fills this record. */
 export interface StreamFormat {
   readOrder(row: BrokerRow): ReportedOrder;
-  /** A change of the order that changes nothing yet. */
+  /** The request that changes the order, still with its present values. */
   changeOf(order: ReportedOrder): ModifyOrderRequest;
 
   orderBook: RowsPlace;
   tradeBook: RowsPlace;
-  /** Where the trade book lists trades: the field that names their order, as an order's own row does, and their units. */
+  /** Where the trade book lists trades: the fields for a trade's order, as in the order's own row, and its units. */
   tradeFields?: { orderId: string; quantity: string };
   /** The rows of the order book after the message; absent where the book is only read again. */
   withOrder?(orders: BrokerRow[], order: ReportedOrder): BrokerRow[];
   fills?: FillFormat;
-  /** Where a message about a position holds the position itself; elsewhere it only has them read again. */
+  /** Where a message about a position holds the position itself. Elsewhere it only has the positions read again. */
   positionMessages?: {
     positions: RowsPlace;
     isCarried(row: BrokerRow): boolean;
@@ -182,6 +182,6 @@ export interface StreamFormat {
   logging: StreamLogging;
   /** Milliseconds without a further request after which a book is read again. */
   refetchDelays: Partial<Record<Book, number>>;
-  /** The books that each event has read again. */
+  /** The books that are read again after each event. */
   refetchesAfter: { order: Book[] } & Partial<Record<'copy' | 'fill' | 'position', Book[]>>;
 }

@@ -12,7 +12,7 @@ import { type ReportedOrder, wasTakenBack } from './format';
 
 type SidedOrder = ReportedOrder & Pick<ListedOrder, 'side'>;
 
-/** By the last price. Not every broker tells of it at once. */
+/** Whether an order's stop price has been passed, also by the last price: not every broker tells of it at once. */
 const isTriggered = (cache: QueryClient, { side, stopPrice, ...order }: SidedOrder): boolean =>
   order.unfilled < order.quantity ||
   isStopPassed({ side, stopPrice }, cache.getQueryData(quoteKey(order.instrumentId)) ?? 0);
@@ -22,7 +22,7 @@ const isWaiting = (order: SidedOrder): boolean =>
 
 const isSided = (order: ReportedOrder): order is SidedOrder => Boolean(order.side);
 
-/** A stop order waits for its trigger, all day perhaps. */
+/** Whether a stop order still waits for its trigger, perhaps all day. */
 export const awaitsTrigger = (cache: QueryClient, order: ReportedOrder): boolean =>
   order.stopPrice > 0 && isSided(order) && !isTriggered(cache, order);
 
@@ -46,7 +46,7 @@ const asListed = ({ stopPrice, limitPrice, tag, ...order }: SidedOrder): ListedO
   };
 };
 
-/** What the program's own orders have traded today, by option and side, as far as the positions lack it. */
+/** By option and side: the units that the program's own orders have traded today and the positions do not show yet. */
 const unshownTrades = (books: CachedBooks): UnshownTrade[] => {
   const own = sidedOrders(books).filter(({ tag }) => readOrderTag(tag).isOwn);
   const sides = new Map(own.map((order) => [`${order.side} ${order.tradingSymbol}`, order]));
@@ -57,10 +57,10 @@ const unshownTrades = (books: CachedBooks): UnshownTrade[] => {
   }));
 };
 
-/** Tells the placement core of the program's orders that an earlier page has left at the broker, or has filled there. */
+/** Tells the placement core which orders an earlier page has left at the broker, and what its orders have traded. */
 export const handOverOrders = async ({ cache, account }: OrderDesk, books: CachedBooks): Promise<void> => {
   await getInstrumentData();
-  // With this setting only an order that the trader has priced himself is limited, and that one is meant to wait.
+  // With the order type "Market", only an order that the trader has priced himself has a limit, and is meant to wait.
   const areLimitsOwn = setting(cache.getQueryData(userSettingsKey), 'open_order_type') !== 'Market';
   const isLeft = (order: SidedOrder) =>
     readOrderTag(order.tag).isOwn &&
@@ -71,7 +71,7 @@ export const handOverOrders = async ({ cache, account }: OrderDesk, books: Cache
   registerOrdersLeft(cache, account.id, ordersLeft, () => unshownTrades(books));
 };
 
-/** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */
+/** Lends an account's order book to the placement core until the returned function is called. */
 export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() => void) => {
   const { cache, account } = deskNow();
   const orders = () => sidedOrders(books);
@@ -85,7 +85,7 @@ export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() =>
     ofToday: () => orders().map(asListed),
     unfilledOf: (id) => books.orders.find((order) => order.id === id)?.unfilled,
     readOpen: async () => {
-      // Brokers' rows are read with the instrument lists.
+      // Brokers' rows cannot be read without the instrument lists.
       await getInstrumentData();
       return (await books.read('orderBook')) ? open() : undefined;
     },

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { perPage, type Side, type TradingSymbol, utcDay } from '../../model';
 import { type Fill, isOpen, type ReportedOrder, wasTakenBack } from './format';
 
-/** Whether positions lack what orders are known to have filled, of one option or of any. */
+/** Whether positions lack fills that are known from the orders, in one option or in any. */
 export type LacksFill = (positions: unknown, tradingSymbol?: TradingSymbol) => boolean;
 
 /**
@@ -10,45 +10,45 @@ export type LacksFill = (positions: unknown, tradingSymbol?: TradingSymbol) => b
  * connection, so nothing is forgotten while the page lives, also when the account is switched off and on again.
  */
 export interface StreamMemory {
-  /** Orders whose fill has been answered: the family accounts have got them, or are not to get them. */
+  /** Orders whose fill has been answered: it was copied to the family accounts, or does not have to be. */
   filledOrders: Set<string>;
   /** Orders whose rejection or cancellation has been answered. */
   endedOrders: Set<string>;
   /** By order: since when it is known to stand open at its broker, on the page's clock. */
   openSince: Map<string, number>;
-  /** Orders that have waited for their stop price: not every broker tells that of one that has filled. */
+  /** Orders that have waited for their stop price. Not every broker still tells this once the order has filled. */
   stopOrders: Set<string>;
-  /** Trades that the positions hold and whose follow-up orders are out. */
+  /** Trades that the positions include and whose follow-up orders have gone out. */
   seenTrades: Set<string>;
   /** Trades that the user has been told were not copied. */
   namedFills: Set<string>;
-  /** By order: the same for the quantity that it has filled before its end. */
+  /** By order: the units filled before its end that the user has been told were not copied. */
   namedParts: Map<string, number>;
   /** By order: the quantity of fills whose copy waits for the order's last fill. */
   waitingCopies: Map<string, number>;
-  /** Orders whose fills wait no more. */
+  /** Orders whose fills are copied without waiting for the last one. */
   releasedOrders: Set<string>;
   /** By order: the quantity of the fills that the stream has heard of. */
   heardQuantities: Map<string, number>;
-  /** Filled orders that are dealt with as a whole, for the trade book does not tell their trades apart. */
+  /** Filled orders that are answered as a whole, because the trade book does not tell their trades apart. */
   settledOrders: Set<string>;
-  /** By stop order: the units that an exit has left of it. */
+  /** By stop order: how many of its units an exit has left standing. */
   leftOfStops: Map<string, number>;
-  /** When the page has begun to hear of the account, on its clock. */
+  /** When the page has begun to hear of the account, on the page's clock. */
   beganAt: number;
-  /** On which day that was. */
+  /** The day on which the page has begun to hear of the account. */
   beganOn: string;
-  /** When the account has traded last, or may have unheard of, on the page's clock. */
+  /** When the account has last traded, or may have traded without an event, on the page's clock. */
   tradedAt: number;
   /** The options that the broker has listed as open since they were opened. */
   listedOpen: Set<TradingSymbol>;
-  /** By open option: since when his lists lack it, though nobody is known to have closed it. */
+  /** By open option: since when the broker's lists lack it, though nobody is known to have closed it. */
   missingSince: Map<TradingSymbol, number>;
-  /** The positions from which the account's story was built: a fill that has come since is not in it yet. */
+  /** The positions from which the account's story was built. Fills that have come since are not in the story yet. */
   positionsOfStory?: unknown;
-  /** By the orders that the stream knows. Without one, more can only come from a later answer. */
+  /** By the orders that the stream knows. Without a stream true: only a later answer can have shown the page more. */
   lacksFill: LacksFill;
-  /** The same in units, of one side of an option, whoever has ordered them. */
+  /** How many units `positions` lack on one side of an option, whoever has ordered them. */
   unitsLacking: (positions: unknown, tradingSymbol: TradingSymbol, side: Side) => number;
   /** The average price of the last units that orders have filled on one side of an option; 0 where it is not known. */
   priceOfLast: (units: number, tradingSymbol: TradingSymbol, side: Side) => number;
@@ -86,8 +86,8 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
 };
 
 /**
- * Whether the event is the first to tell that the order has been filled, or has ended without. It is noted for every
- * order: the account may become the primary, or its own orders be copied from then on.
+ * Whether the event is the first to tell that the order has been filled, or has ended unfilled. The end is noted for
+ * every order, because the account may become the primary, or its own orders may be copied from then on.
  */
 export const isFirstEnd = ({ filledOrders, endedOrders }: StreamMemory, order: ReportedOrder): boolean => {
   const known = order.state === 'filled' ? filledOrders : wasTakenBack(order) ? endedOrders : undefined;
@@ -96,7 +96,7 @@ export const isFirstEnd = ({ filledOrders, endedOrders }: StreamMemory, order: R
   return true;
 };
 
-/** A stop order begins to stand in the market only with its trigger. */
+/** Notes since when an order stands open. A stop order stands in the market only from its trigger on. */
 export const noteOpen = ({ openSince, stopOrders }: StreamMemory, order: ReportedOrder): void => {
   if (!isOpen(order)) return;
   if (order.stopPrice > 0) stopOrders.add(order.id);
@@ -117,7 +117,7 @@ export const isOutdated = ({ filledOrders, endedOrders }: StreamMemory, order: R
   !wasTakenBack(order) &&
   (filledOrders.has(order.id) || endedOrders.has(order.id));
 
-/** As the order book has it, but that may be older than the events: what has ended is not open again. */
+/** Corrects an order of the order book, which may be older than the events: what has ended is not open again. */
 export const asItIsNow = (
   { filledOrders, endedOrders }: StreamMemory,
   order: ReportedOrder,
@@ -126,13 +126,13 @@ export const asItIsNow = (
   return isOpen(order) && endedOrders.has(order.id) ? { ...order, state: 'cancelled' } : order;
 };
 
-/** An exit has made a stop order smaller, or another order larger again: from now on it has so many units left. */
+/** Notes how many units a stop order has left, when an exit has made it smaller or a later change larger again. */
 export const leaveOfStop = (cache: QueryClient, accountId: number, orderId: string, units: number): void =>
   void memoryOf(cache, accountId).leftOfStops.set(orderId, units);
 
 /**
- * How much of a fill may begin anew at another strike. What an exit has taken back of a stop order may have filled
- * unheard, and stays closed.
+ * How much of a stop order's fill may be opened again at another strike. Units that an exit has taken off the stop
+ * order may have filled there all the same, and stay closed.
  */
 export const takeMove = ({ leftOfStops }: StreamMemory, orderId: string, quantity: number): number => {
   const left = leftOfStops.get(orderId) ?? quantity;

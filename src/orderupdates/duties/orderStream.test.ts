@@ -176,7 +176,7 @@ describe('an outside fill of the primary', () => {
       await read(positionsKey(PRIMARY), positions(held));
       await read(tradeBookKey(PRIMARY), { data: { result: [] } });
       await happens(stream);
-      // Its own memory is that of another page, so the order is news each time.
+      // Each way has a new cache, as on another page, so the order is news each time.
       stream.updatedOrder(fill());
       expect(copies(), `way ${way}`).toEqual(expected);
     }
@@ -275,14 +275,14 @@ it('does not add a fill to positions that may hold it already, but reads both bo
   const quantity = () => cache.getQueryData(positionsKey(FAMILY))?.data;
   await read(positionsKey(FAMILY), positions(0));
   await read(tradeBookKey(FAMILY), { data: { result: [] } });
-  // The positions alone, and the fill's event after them.
+  // Only the positions are read, and the fill's event comes after them.
   await read(positionsKey(FAMILY), positions(130));
   stream.updatedTrade(trade({}));
   expect(quantity()).toEqual(positions(130).data);
   vi.advanceTimersByTime(0);
   expect(page.refetch.positions).toHaveBeenCalled();
   expect(page.refetch.tradeBook).toHaveBeenCalled();
-  // Positions that a reading has not changed hold no such fill.
+  // If a reading has not changed the positions, they do not include the next fill yet.
   await read(positionsKey(FAMILY), positions(130));
   stream.updatedTrade(trade({ ExecutionID: 'T2', AppOrderID: 501 }));
   expect(quantity()).toMatchObject(positions(260, [260, 0]).data);
@@ -304,7 +304,7 @@ it('shows a burst of fills with their events, and asks for the trade book a few 
   page.refetch.tradeBook = slowly(tradeBookKey(FAMILY), tradeBook);
   await read(positionsKey(FAMILY), positions(0));
   await read(tradeBookKey(FAMILY), { data: { result: [] } });
-  // From now on the positions are ahead of the trade book, and both of the events.
+  // From now on the positions are ahead of the trade book, and both are ahead of the events.
   vi.advanceTimersByTime(30);
   void page.refetch.positions();
   const shown: boolean[] = [];

@@ -92,11 +92,11 @@ const EVENT_LOOK_MS = 50;
 interface EndedOrder {
   isExit: boolean;
   /**
-   * It is not placed again. It was to open something, and an exit of everything came after it; or the page was open over night
-   * and does not know it: then it may be yesterday's, and an exit that has been sent anew since.
+   * The order is not placed again. Either it was an entry and an exit of everything came after it, or the page was open
+   * overnight and does not know the order: that may be an exit of yesterday, which has been sent anew since.
    */
   isFinal: boolean;
-  /** An exit that is owed: the standing notice of it says why it has failed. */
+  /** The order was an exit that is still owed, and its standing notice says why it has failed. */
   isTold: boolean;
   ownPrice?: number;
 }
@@ -106,8 +106,8 @@ const isCalledOff = (order: ReportedOrder, { cache, account }: OrderDesk): boole
   order.side !== undefined && isBeforeExitOfAll(cache, account.id, { ...order, side: order.side });
 
 /**
- * Answers the order and trade events of one account: its books and positions follow at once, and what an event asks
- * for is ordered, once however often the event comes. Which duties it performs, its broker's format says.
+ * Answers the order and trade events of one account. Its books and positions follow at once. What an event asks for is
+ * ordered once, however often the event comes. The broker's format says which duties the stream performs.
  */
 export class OrderStream {
   readonly #memory: StreamMemory;
@@ -122,11 +122,11 @@ export class OrderStream {
   #partlyFilled: BrokerRow[] = [];
   /** Stop losses at the broker that have filled between the last page and this one. */
   readonly #stopsFilledMeanwhile: ReportedOrder[] = [];
-  /** The messages that wait for the day's books; absent once they do not. */
+  /** The messages that wait for the day's books. Undefined once messages no longer wait. */
   #waiting: (() => void)[] | undefined;
   #patience: ReturnType<typeof setTimeout> | undefined;
   #stopAwaiting = () => {};
-  /** Counts the connections that began or ended: each of them calls off the readings that an earlier one repeats. */
+  /** Counts the connections that began or ended. Each stops the readings that an earlier one still repeats. */
   #line = 0;
 
   constructor(
@@ -156,7 +156,7 @@ export class OrderStream {
     });
   }
 
-  /** What comes before the day's books may repeat what an earlier page has answered: it waits for them a while. */
+  /** A message may repeat one that an earlier page has answered, so it waits a while for the day's books. */
   #take(message: unknown, answer: (row: BrokerRow) => void): void {
     const row = this.#receive(message);
     if (!row) return;
@@ -186,14 +186,14 @@ export class OrderStream {
     this.#books.readLaterAfter('position');
   }
 
-  /** For every change of the order book. */
+  /** To be called for every change of the order book. */
   chaseMarketLimitOrders(): void {
     void this.#chase.pass();
   }
 
   /**
-   * For a stream that begins before the day's books have been read. Where they take their time, the positions follow the
-   * messages without them, and what is not copied or placed is named.
+   * To be called for a stream that begins before the day's books have been read. If they take too long, the positions
+   * follow the messages without them, and notices name what is not copied or placed.
    */
   awaitDay(): void {
     for (const book of this.#dayBooks) this.#books.unread.add(book);
@@ -203,8 +203,8 @@ export class OrderStream {
   }
 
   /**
-   * Takes the day's orders or trades for dealt with, as their book has them: an earlier page has answered them, and a
-   * broker may tell of all of them once more.
+   * Notes the orders or trades of one of the day's books as answered. An earlier page has answered them, and a broker
+   * may tell of all of them once more.
    */
   #rememberDay(book: DayBook): void {
     if (!this.#books.unread.has(book) || this.#books.isMissing(book)) return;
@@ -242,7 +242,7 @@ export class OrderStream {
     return this.#books.lacks(tradingSymbol);
   }
 
-  /** For each new connection: what happened without one was never reported. */
+  /** To be called for each new connection, because nobody has reported what happened without one. */
   async joined(): Promise<void> {
     const line = ++this.#line;
     this.#books.expectTrade();
@@ -257,7 +257,7 @@ export class OrderStream {
     await Promise.all([...this.#dayBooks, 'positions' as const].map(catchUpWith));
   }
 
-  /** Lets a late event of the primary bring its copy, and gives up the copies that are still owed then. */
+  /** Gives late events of the primary a moment to be copied, then gives up the copies that are still owed. */
   async catchUp(): Promise<void> {
     if (!this.format.duties.copies || this.#isDayUnread || !isPrimary(this.#desk)) return;
     const readings = this.#books.readAll();
@@ -309,7 +309,7 @@ export class OrderStream {
   #rememberStop(order: ReportedOrder, isNews: boolean): void {
     const desk = this.#desk;
     const isUnanswered = isNews && order.state === 'filled' && stopsOfLastPage(desk.cache).has(order.id);
-    // Until it is copied the next page has to know of it.
+    // The next page has to know of this stop loss until it is copied, so its end is not noted yet.
     if (isUnanswered && isForFamily(desk, 'orders', order.tag)) this.#stopsFilledMeanwhile.push(order);
     else noteStop(desk.cache, order);
   }
@@ -323,7 +323,7 @@ export class OrderStream {
     }
   }
 
-  /** Nothing is copied or placed again then: an event may repeat one that an earlier page has answered. */
+  /** Nothing is copied or placed again meanwhile, because an event may repeat one that an earlier page has answered. */
   get #isDayUnread(): boolean {
     return this.#books.unread.has('orderBook') || this.#books.unread.has(this.#copiedBook);
   }
@@ -353,7 +353,7 @@ export class OrderStream {
     const isNews = isFirstEnd(this.#memory, order);
     const wasExit = isNews && isExitOrder(desk, order);
     const isExit = wasExit === true;
-    // Before it is taken off: an order without an answer is known by what it has open.
+    // Before `endOrder`, because an order without an answer is recognised by the units that it has open.
     const isFinal =
       (wasExit === undefined && this.#memory.beganOn !== utcDay()) ||
       (isNews && !isExit && isCalledOff(order, desk));
@@ -361,11 +361,11 @@ export class OrderStream {
     const hasEnded = isNews && wasTakenBack(order);
     const failure = hasEnded ? endOrder(desk, order) : undefined;
     const { side, tradingSymbol } = order;
-    // Also without a reason, as an order that its market does not fill at once: no correction is repeated at its usual pace.
+    // Noted also without a reason, as when the market does not fill it at once: a reconcile then repeats it less often.
     if (hasEnded && side) noteRefusal(desk.cache, desk.account.id, { side, tradingSymbol }, failure ?? '');
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     const isTold = hasEnded && isExit && noteReason(desk.cache, desk.account.id, tradingSymbol, failure);
-    // Before it is copied: the family closes its share of what the primary holds without it.
+    // Counted before it is copied, because the family closes its share of what the primary holds without this trade.
     this.#countOutside(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isTold });
     else this.#follow(order, { isNews, isExit, isFinal, isTold, ownPrice });
@@ -376,10 +376,10 @@ export class OrderStream {
     const unheard = () => this.#books.unheardOf(order);
     const fill = fills?.within?.(order, { isNews, unheard });
     if (fill) this.#takeFill(fill);
-    // No trade is to follow where the end of an order stands for its fills.
+    // Where the end of an order stands for its fills, no trade message follows.
     const listed = filled - (fill?.quantity ?? 0);
     if (isNews && fills?.within && !fills.idOf && listed > 0) this.#books.writeListed(order, listed);
-    // Its trade is to follow, but may be lost with the line.
+    // The trade message should follow, but may be lost with the line.
     if (filled > 0 && unheard() > 0) this.#books.readLaterAfter('fill');
   }
 
@@ -391,14 +391,14 @@ export class OrderStream {
     countOutsideTrade(desk.cache, desk.account.id, { tradingSymbol, side, unshown });
   }
 
-  /** It may be the program's own, and then nobody else tells of its rejection. */
+  /** Answers an order that may or may not be the program's own. If it is, nobody else tells of its rejection. */
   #hearDoubtful(order: ReportedOrder): void {
     this.#books.readLaterAfter('order');
     if (isFirstEnd(this.#memory, order) && order.state === 'rejected')
       this.#notify(order, rejectionText(order));
   }
 
-  /** An order that concerns this account alone. */
+  /** Answers an order that concerns this account alone. */
   #follow(order: ReportedOrder, { isNews, ...end }: { isNews: boolean } & EndedOrder): void {
     const { rearmsPriceRules, ignoresEndedOrders } = this.format.duties;
     if (rearmsPriceRules) this.#priceRules.hear(order);
@@ -437,20 +437,20 @@ export class OrderStream {
     if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);
   }
 
-  /** Of an exit that is owed: whoever pays it may have been quicker than the news of its end, and have sent it again. */
+  /** How much of an owed exit is not sent again yet: `payExits` may be quicker than the news of the order's end. */
   #unsentOf({ tradingSymbol, side, unfilled }: ReportedOrder): number {
     const accountId = this.mounted.id;
     return side ? Math.min(unfilled, quantityUnsent(this.page.cache, { accountId, tradingSymbol, side })) : 0;
   }
 
-  /** What the trader has sent at his broker. He may send it again there himself. */
+  /** For an order from outside, which the trader may repeat there himself: its retry must not open anything. */
   #onlyCloses({ side, unfilled, tradingSymbol }: ReportedOrder): boolean {
     const story = this.page.cache.getQueryData(positionsStoryKey(this.mounted.id))?.data;
     const held = netQuantityIn(story, tradingSymbol);
     return unfilled <= (side === 'BUY' ? -held : held);
   }
 
-  /** Each option has notices of its own. */
+  /** Notices of one option do not silence those of another. */
   #notify({ shownSymbol }: ReportedOrder, text: string): void {
     notifyThrottled(text, `stream ${this.mounted.id} ${shownSymbol}`, refusalNoticeOf(this.#desk, text));
   }
@@ -483,7 +483,7 @@ export class OrderStream {
     if (!order) return;
     const { priceRule } = readOrderTag(fill.tag);
     if (priceRule && isCalledOff(desk.format.readOrder(fill.row), desk)) return;
-    // A price rule has asked before its exit.
+    // A price rule has already looked for hedges before its exit.
     const hedges = 'sell' in order && !priceRule ? this.#hedgesMetBy(order.sell) : [];
     if (this.#books.unread.size > 0)
       reportOmitted(desk, fill, 'was traded before the day’s orders could be read', 'followed up now');
@@ -503,7 +503,7 @@ export class OrderStream {
     return readOrderTag(tag).priceRule ? sellsAgain(desk) : this.format.duties.followsUp === 'all';
   }
 
-  /** The exchange takes no stop loss so far from the market. The program watches it then. */
+  /** The exchange takes no stop loss so far from the market, so the program watches the level itself. */
   #tellTooFar(order: ReportedOrder): void {
     if (!isTooFar(order) || this.#memory.endedOrders.has(order.id)) return;
     const record = this.page.cache.getQueryData(slTargetKey('sl', order.instrumentId));

@@ -13,13 +13,13 @@ export interface Placing {
   quantity: number;
   /** On the family accounts, or on this account alone. */
   onFamily: boolean;
-  /** It is cut to what is left to close. */
+  /** The order is cut to what is left to close. */
   isExit: boolean;
-  /** It was to leave nothing of the position. */
+  /** The reported order was to leave nothing of the position. */
   isWhole?: boolean;
-  /** The reported order is none of the program's. */
+  /** The program has not placed the reported order. */
   isOutside?: boolean;
-  /** The family may have been closed since. */
+  /** The family's positions may have been closed since. */
   isLate?: boolean;
   /** Of an exit that is owed: when it was decided, on the page's clock. */
   owedSince?: number;
@@ -31,15 +31,14 @@ const sideFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: Reporte
   side && sideOrdersOf(cache, account.id, tradingSymbol, side);
 
 /**
- * A stop-loss order closes a position; so does one that the program has placed as an exit. Nothing for one that an
- * earlier page has placed.
+ * Whether an order of the program is an exit, as every stop loss is. Undefined for others that an earlier page placed.
  */
 export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean | undefined => {
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
   return isOwn && (isStopLoss || sideFor(desk, order)?.day.wasExit(order));
 };
 
-/** The limit that the trader has named himself: nothing moves the order from there. */
+/** The limit that the trader has set himself. Nothing moves the order away from it. */
 export const ownPriceOf = (desk: OrderDesk, order: ReportedOrder): number | undefined =>
   sideFor(desk, order)?.day.ownPriceOf(order);
 
@@ -48,8 +47,8 @@ export const owedSince = (desk: OrderDesk, order: ReportedOrder): number | undef
   sideFor(desk, order)?.day.owedSince(order.id);
 
 /**
- * Whether what is left of an exit is sent again by whoever pays what is owed: at the primary only where the exit is followed by
- * name. Nothing where that is not known: an earlier page may have placed it.
+ * Whether `payExits` sends again what is left of an exit. At the primary that is so only for exits with an `exitId`.
+ * Undefined if the order is not known here, because an earlier page may have placed it.
  */
 export const isRepeated = (desk: OrderDesk, order: ReportedOrder): boolean | undefined => {
   const placed = sideFor(desk, order)?.day.find(order.id);
@@ -58,13 +57,13 @@ export const isRepeated = (desk: OrderDesk, order: ReportedOrder): boolean | und
   return isPrimary ? placed.exitId !== undefined : placed.isOwed;
 };
 
-/** Whether an order that has filled is none that the placement core counts. A stop order counts once its price is passed. */
+/** Whether the placement core leaves a filled order uncounted. It counts stop orders once their price is passed. */
 export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean => {
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
   return order.tradingSymbol !== '' && (!isOwn || isStopLoss) && !sideFor(desk, order)?.day.find(order.id);
 };
 
-/** What a broker or the exchange cancels itself, it cancels as soon as it has the order. */
+/** If a broker or the exchange cancels an order by itself, it does so within this time. */
 const CANCELLED_BY_BROKER_MS = 2000;
 
 export const hasStood = ({ cache, account }: OrderDesk, { id }: ReportedOrder): boolean => {
@@ -72,7 +71,7 @@ export const hasStood = ({ cache, account }: OrderDesk, { id }: ReportedOrder): 
   return since !== undefined && performance.now() - since > CANCELLED_BY_BROKER_MS;
 };
 
-/** Who has ended an order unfilled. Only what the trader cancels here is surely his own doing. */
+/** Who has ended an order before it was filled. Only a cancellation here is surely the trader's own doing. */
 const enderOf = (desk: OrderDesk, order: ReportedOrder): EndedBy => {
   const { id, changeId, state, reason } = order;
   if (state !== 'cancelled') return 'broker';
@@ -81,13 +80,13 @@ const enderOf = (desk: OrderDesk, order: ReportedOrder): EndedBy => {
 };
 
 /**
- * To be called once for an order that has ended unfilled: what of it is left is no longer on its way. Answers why it has failed;
- * one that the trader may have taken back has not.
+ * To be called once for an order that has ended before it was filled: its rest no longer counts as on its way. Answers
+ * why the order has failed. An order that the trader may have cancelled has not failed.
  */
 export const endOrder = (desk: OrderDesk, order: ReportedOrder): string | undefined => {
   const by = enderOf(desk, order);
   const placed = readOrderTag(order.tag).isOwn ? sideFor(desk, order) : undefined;
-  // Of the stop orders only those whose price has been passed count.
+  // Stop orders count as on their way only once their price has been passed.
   if (!order.stopPrice || placed?.restingIds.includes(order.id)) placed?.takeOff(order, by);
   if (by !== 'broker') return undefined;
   return order.reason || (order.state === 'rejected' ? 'Order rejected' : undefined);
@@ -98,7 +97,7 @@ export const after = (milliseconds: number, run: () => void): void => {
   else run();
 };
 
-/** Nothing is guessed from a broker's own symbol. */
+/** The program does not guess an option from the broker's own symbol. */
 export const NOT_LISTED = 'is not in the instrument list';
 
 export const reportOmitted = (
@@ -111,11 +110,11 @@ export const reportOmitted = (
   enqueueSnackbar(`${notice.brokerId}: ${shownSymbol} ${reason} and was not ${omitted}`, notice);
 };
 
-/** An order that counts as on its way. */
+/** An order that counts as on its way before it is placed. */
 interface PreparedOrder {
-  /** Waits for the brokers' answers. */
+  /** Places the order and waits for the brokers' answers. */
   place(): Promise<void>;
-  /** For an order that is placed now, together with one that it must not stand in the way of. */
+  /** Stops counting the order, so that another one that is placed with it is not cut because of it. */
   uncount(): void;
 }
 
@@ -152,7 +151,7 @@ export const prepareOrder = (
   const uncount = () => announced?.withdraw();
   const preparedAt = performance.now();
   const { day } = sideOrdersOf(cache, account.id, tradingSymbol, side);
-  // Where a limit left no room for it, an exit of everything has not seen it, and has made room since.
+  // If a limit left no room for this entry, an exit of everything has not seen it, and has made room since.
   const isLate = () => !onFamily && !kind.isExit && day.isAllExitedSince(preparedAt);
   const place = async () => {
     // Trading on paper may have begun meanwhile, and this order is a real one.

@@ -17,8 +17,8 @@ interface Exits {
 }
 
 /**
- * Has a price rule armed again whose exit has come to nothing. An armed rule sends its whole exit once more, on
- * every account, so any doubt leaves it as it is.
+ * Has a price rule armed again if its exit has come to nothing. An armed rule sends its whole exit once more, on every
+ * account, so in any doubt the rule stays as it is.
  */
 export class PriceRuleExits {
   readonly #byOption = new Map<InstrumentId, Exits>();
@@ -34,7 +34,7 @@ export class PriceRuleExits {
     look.ask(priceRule.code);
   }
 
-  /** The wait begins anew with the answer: the retry's own messages may be slower. */
+  /** Starts the quiet time anew once the retry has been answered, because the retry's own messages may come later. */
   async awaitRetry(order: ReportedOrder, answered: Promise<void>): Promise<void> {
     const { priceRule } = readOrderTag(order.tag);
     if (!priceRule) return;

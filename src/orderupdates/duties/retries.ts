@@ -30,16 +30,16 @@ export const decideAftermath = (
   };
 
   if (state === 'rejected') {
-    // An order that was to wait for its stop price would go out at once.
+    // A stop order is not placed again: it would go out at once, without waiting for its stop price.
     const retry = stopPrice > 0 ? undefined : retryWithin('retryOrder', REJECTION_PAUSE_MS);
     const telling = duties.tellsEveryRejection ?? (retry ? undefined : 'throttled');
     return { retry, notice: telling && { text: rejectionText(order), telling } };
   }
   if (state !== 'cancelled' || !reason) return {};
-  // It would have met an order of the same client.
+  // The exchange cancels an order that would have met one of the same client.
   const isSelfTrade = duties.selfTradeWords?.some((words) => reason.toLowerCase().includes(words));
   const retry = isSelfTrade ? retryWithin('retrySelfTradeOrder', 0) : undefined;
-  // Also where nobody places it again at the moment. The trader believes that his own price still waits.
+  // Told also if nothing is placed again at the moment, or if the trader believes that his own price still waits.
   const isTold = isSelfTrade && !retry && (!duties.retries || order.ownPrice);
   const telling = duties.tellsCancellations ?? (isTold ? 'throttled' : undefined);
   return {

@@ -12,17 +12,17 @@ interface Stops {
 
 const stopsOn = perPage((): Stops => ({ standing: new Set() }));
 
-/** The stop losses that stood at the broker when the last page ended. What has filled since nobody has answered. */
+/** The stop losses that stood at the broker when the last page ended. Nobody has answered what they filled since. */
 export const stopsOfLastPage = (cache: QueryClient): ReadonlySet<string> => {
   const stops = stopsOn(cache);
   if (stops.left) return stops.left;
   stops.left = new Set(openLedger(cache, keptStops, () => [...stops.standing]));
-  // This page may end before it has read the orders.
+  // The last page's stop losses stay noted, because this page may end before it has read the orders.
   for (const id of stops.left) stops.standing.add(id);
   return stops.left;
 };
 
-/** Keeps for the next page which stop losses stand at the broker. */
+/** Notes for the next page whether an order is a stop loss that stands at the broker. */
 export const noteStop = (cache: QueryClient, order: ReportedOrder): void => {
   const { standing } = stopsOn(cache);
   const isStanding = order.stopPrice > 0 && readOrderTag(order.tag).isStopLoss && isOpen(order);

@@ -11,7 +11,7 @@ import { plainChange, plainOrder } from '../streams/rows';
 /** The paper account has no stream, but an order book. */
 const paperFormat: Pick<StreamFormat, 'readOrder' | 'changeOf'> = {
   readOrder: (row) => {
-    // The account service does not tell what is left.
+    // The account service does not tell how much of an order is left.
     const order = plainOrder(BrokersAlias.PAPERTRADE, { ...row, pending_quantity: undefined });
     const [tradingSymbol, instrumentId] = [textIn(row.tradingsymbol), textIn(row.instrument_token)];
     return { ...order, row, isCarried: true, tradingSymbol, instrumentId };
@@ -25,7 +25,7 @@ export const orderFormatOf = (broker: BrokersAlias) => streamFormats[broker] ?? 
 export const ordersIn = (rows: readonly BrokerRow[], broker: BrokersAlias): ReportedOrder[] =>
   rows.map(orderFormatOf(broker).readOrder);
 
-/** Whether an automatic reconcile waits for an order. */
+/** Whether an automatic reconcile has to wait for one of the orders. */
 export const hasPendingOrders = (
   cache: QueryClient,
   rows: readonly BrokerRow[],
@@ -33,13 +33,13 @@ export const hasPendingOrders = (
 ): boolean =>
   ordersIn(rows, broker).some((order) => {
     const status = order.status.trim().toLowerCase();
-    // A broker that calls a stop order open has seen its trigger; at XTS it is new before and after.
+    // A stop order that its broker calls "open" has passed its trigger. At XTS it is "new" before and after.
     return isOpen(order) && (status === 'open' || !awaitsTrigger(cache, order));
   });
 
 /**
- * The program's orders that may still fill. In doubt an order counts as one, since an exit beside it would sell twice:
- * where its status is unclear, until the broker has answered its cancel.
+ * The program's orders that may still fill. In doubt an order counts, because an exit beside it would sell twice. An
+ * order in an unclear state counts until the broker has answered its cancellation.
  */
 export const ownPendingOrders = async (
   rows: readonly BrokerRow[],

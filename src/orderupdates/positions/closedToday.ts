@@ -9,14 +9,14 @@ import { heldOptions } from './heldOptions';
 import { optionsIn, withNewerRows, withoutOptions } from './newerRows';
 import { positionsFormats } from './table';
 
-/** By list. The next page goes on with them. */
+/** What was closed today, by the position list that has shown it. The next page goes on with it. */
 const closedOn = perPage(
   (cache): Map<string, ClosedPositions> => new Map(openLedger(cache, keptClosed, () => [...closedOn(cache)])),
 );
 
 /**
- * The answer, and what has been closed today that it lists no more: some brokers drop it. The MTM would lose what that has
- * brought, and pass a stop loss.
+ * Adds to the broker's answer what has been closed today and is no longer listed, because some brokers drop it.
+ * Otherwise the MTM would lose what these positions have earned, and could pass a stop loss.
  */
 export const withClosedToday = async (
   cache: QueryClient,
@@ -27,7 +27,7 @@ export const withClosedToday = async (
   const day = utcDay();
   const last = closedOn(cache).get(list);
   const kept = last?.day === day ? last : undefined;
-  // Without its instruments nothing can be read of an answer.
+  // A broker's answer cannot be read without the instrument lists.
   if (kept) await getInstrumentData();
   const cached = cache.getQueryData(positionsKey(id));
   const shown = cached?.tradingDay === day && cached.list === list ? cached.data : undefined;
@@ -49,7 +49,7 @@ export const withClosedToday = async (
     closedOn(cache).set(list, { day, positions, isAll });
     noteChange(cache);
   }
-  // A broker that lists nothing for once must not seem to list what is closed alone.
+  // If a broker lists nothing for once, he must not seem to list closed positions alone.
   if (!rowsOf(answer)?.length && !isAll) return answer;
   return withNewerRows(brokerName, positions, answer, (_, option) => !listed.has(option!));
 };

@@ -26,7 +26,7 @@ import { hiddenUnits, openOfToday, rowsOfToday } from './hiddenPositions';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 
-/** The story of one account, from what the cache holds of its positions; of a paper account from its orders. */
+/** Builds the story of one account from its cached positions, or that of a paper account from its orders. */
 export const constructPositionsStory = async (
   cache: QueryClient,
   lookupBroker: BrokersAlias,
@@ -58,7 +58,7 @@ export const constructPositionsStory = async (
   const rows = hidden.size === 0 ? traded : traded.map(asHeld);
   for (const reason of unreadable) reportOnce(account, reason);
   if (account.id !== primary.id) setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
-  // A paper position may only pass for ended, and still need its levels.
+  // As long as paper orders are unanswered, a paper position may only seem to have ended, and still need its levels.
   else if (!isPaper || arePaperOrdersAnswered()) forgetEnded(cache, account.id, rows);
   const tradingDay = isPaper ? utcDay() : listed?.list && (listed.tradingDay ?? '');
   const ofToday = rowsOfToday(cache, brokerName, answer?.data, rows);
@@ -67,8 +67,8 @@ export const constructPositionsStory = async (
 };
 
 /**
- * A row that cannot be read is left out, with the reason; the others still count. Some brokers' options are known only by
- * the instrument list, or have their ids from it: without it the story fails, for no level could be kept for them.
+ * A row that cannot be read is left out, with the reason; the others still count. Some brokers' options, or their ids,
+ * are known only from the instrument list: without it the story fails, because no level could be kept for them.
  */
 export const buildStory = (
   brokerName: BrokersAlias,
@@ -104,7 +104,7 @@ export const buildStory = (
   return { rows, unreadable };
 };
 
-/** Whoever shows a story or a row of it is drawn again only once that has changed. */
+/** Keeps unchanged rows as the same objects, so that screens draw a story or a row again only once it has changed. */
 const withKnownRows = (story: PositionsStory, last: PositionsStory = { data: [] }): PositionsStory => {
   const known = last.data;
   const data = story.data.map((row, place) =>
@@ -120,7 +120,7 @@ type FinishedRows = WeakMap<BrokerRow, PositionsStoryRow[]>;
 
 const finishedByMarket = new WeakMap<InstrumentData, Map<string, FinishedRows>>();
 
-/** A fill changes one row of hundreds. What the others came to under the same terms is not worked out again. */
+/** Story rows that were built under the same terms. A fill changes one of hundreds, and only that is built again. */
 const finishedRows = (brokerName: BrokersAlias, { instruments, ...terms }: StoryMarket): FinishedRows => {
   const byTerms = finishedByMarket.get(instruments) ?? new Map<string, FinishedRows>();
   const key = JSON.stringify([brokerName, terms, InstrumentIntervals]);
@@ -129,7 +129,7 @@ const finishedRows = (brokerName: BrokersAlias, { instruments, ...terms }: Story
   return rows;
 };
 
-/** Stories are built with every fill; the log hears of a row once. */
+/** A story is built with every fill, but the log names an unreadable row only once. */
 const reported = new Set<string>();
 
 const reportOnce = (account: BrokerAccount, reason: string): void => {
@@ -139,7 +139,7 @@ const reportOnce = (account: BrokerAccount, reason: string): void => {
   logWarn(message, { reason });
 };
 
-/** Lets the primary's feed price what only another account holds. An id that is known already stays. */
+/** Lets the primary's feed price options that only another account holds. Known ids stay as they are. */
 const withSymbolsOf = (
   rows: PositionsStoryRow[],
   known: Map<TradingSymbol, InstrumentId>,

@@ -15,14 +15,17 @@ import { positionsKey, slTargetKey, spotWiseSlTargetKey } from '../keys';
 import type { TradedToday } from '../records';
 import { keptTraded, storedMovedStrike, storedSlTarget, storedSpotWiseSlTarget } from '../storedKeys';
 
-/** Of the primary's options, by the list that shows them. The next page goes on with it: it is written with the orders' ends. */
+/**
+ * The most that the primary's positions have shown of each option's trades today, and the list that has shown them. The
+ * ledger stores this along with the ends of orders, and the next page goes on with it.
+ */
 const seenOn = perPage((cache): { list: string; options: Map<TradingSymbol, TradedToday> } => {
   const collect = () => ({ ...seenOn(cache), options: [...seenOn(cache).options] });
   const { list = '', options = [] } = openLedger(cache, keptTraded, collect) ?? {};
   return { list, options: new Map(options) };
 });
 
-/** Nothing before the market has opened, for a broker may list yesterday's trades until then, and nothing on paper. */
+/** Undefined on paper, and before the market opens, because a broker may list yesterday's trades until then. */
 const seenToday = (cache: QueryClient, accountId: number): Map<TradingSymbol, TradedToday> | undefined => {
   const { list, tradingDay } = cache.getQueryData(positionsKey(accountId)) ?? {};
   if (!list || tradingDay !== utcDay()) return undefined;
@@ -46,8 +49,8 @@ const noteSeen = (cache: QueryClient, accountId: number, rows: readonly Position
 };
 
 /**
- * Whether a position of the primary's is closed, and with it the one that its levels were set for. What is traded in a day only
- * grows: a late list, however late, may show as closed what he has opened anew since.
+ * Whether a position of the primary is closed for good, so that its levels end with it. What is traded in a day only
+ * grows: a row with fewer trades than seen before is from a late list, and he may have opened it anew since.
  */
 export const isClosed = (cache: QueryClient, accountId: number, row: PositionsStoryRow): boolean => {
   if (row.netQuantity !== 0) return false;
@@ -56,9 +59,9 @@ export const isClosed = (cache: QueryClient, accountId: number, row: PositionsSt
 };
 
 /**
- * Of a position that the last story lacks: whether another one of its option has been closed unseen, for brokers may list no
- * more what is closed. That is so if as much has been closed as had been opened when it was seen last. Where the row does not
- * tell, all of it has to be ordered on this page: it may have been carried in.
+ * Whether a position that the last story lacks is a new one, and one before it was closed unseen: brokers may no longer
+ * list what is closed. That is so if as much has been closed as had been opened when the option was last seen. If the
+ * row does not tell, all of it has to be ordered on this page, because it may have been carried in.
  */
 const isNew = (cache: QueryClient, accountId: number, row: PositionsStoryRow): boolean => {
   const { tradingSymbol, netQuantity, closedBuyQuantity, closedSellQuantity } = row;
@@ -71,10 +74,10 @@ const isNew = (cache: QueryClient, accountId: number, row: PositionsStoryRow): b
   return day.openedSince(memoryOf(cache, accountId).beganAt) >= Math.abs(netQuantity);
 };
 
-/** By account, the positions that the levels were set for. On paper a newer story may show what is refused yet. */
+/** By account: the positions that the levels were set for. On paper, trades of a newer story may still be refused. */
 const guardedOn = perPage(() => new Map<number, readonly PositionsStoryRow[]>());
 
-/** Whether a position only passes for turned round yet: its levels are those of the other side. */
+/** Whether a position may only seem to be turned round so far. Its levels are then still those of the other side. */
 export const mayBeTurned = (cache: QueryClient, accountId: number, row: PositionsStoryRow): boolean => {
   const guarded = guardedOn(cache).get(accountId);
   const before = guarded?.find(({ instrumentId }) => instrumentId === row.instrumentId);
@@ -82,8 +85,8 @@ export const mayBeTurned = (cache: QueryClient, accountId: number, row: Position
 };
 
 /**
- * Has positions that have ended since the last story leave no stop loss, target or chosen strike behind for the next ones in
- * their options. To be called before the new story is written.
+ * Removes the stop loss, target and chosen strike of each position that has ended since the last story, so that the
+ * next position in its option does not get them. To be called before the new story is written.
  */
 export const forgetEnded = (cache: QueryClient, accountId: number, rows: PositionsStoryRow[]): void => {
   const before = guardedOn(cache).get(accountId) ?? cache.getQueryData(positionsStoryKey(accountId))?.data;

@@ -14,8 +14,8 @@ const trimmed = (body: unknown, brokerName: BrokersAlias): unknown => {
 };
 
 /**
- * An account's positions: of its whole contracts, or of the day alone. A refusal fails: taken for "no positions", it
- * would leave what the account holds without a stop loss.
+ * Asks a broker for an account's positions: of its whole contracts, or of the day alone. A refusal throws. Taken for
+ * "no positions", it would leave what the account holds without a stop loss.
  */
 export const fetchBrokerPositions = async (broker: BrokerAccount, isNetWise: boolean): Promise<ApiReply> => {
   const { rowsOf, withRows } = positionsFormats[broker.brokerName];

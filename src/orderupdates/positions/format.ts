@@ -14,9 +14,9 @@ export interface HeldOption
     | 'avgBuyPrice'
     | 'avgSellPrice'
   > {
-  /** Stands in where the broker leaves out the average price of the open side. */
+  /** Used where the broker leaves out the average price of the open side. */
   netPrice?: number;
-  /** Of the net quantity: what has been held overnight. Not every list tells. */
+  /** The part of the net quantity that was held overnight. Not every list tells it. */
   carriedQuantity?: number;
 }
 
@@ -28,12 +28,12 @@ export interface PositionsFormat extends RowsPlace {
   tidy?(row: BrokerRow): BrokerRow;
   /** Puts together the rows that are one position. */
   merge?(rows: BrokerRow[]): BrokerRow[];
-  /** Nothing when the row turns out to be no option of the program; throws when it cannot be read. */
+  /** Undefined if the row turns out to be no option of the program; throws if it cannot be read. */
   read(row: BrokerRow, instruments: InstrumentData): HeldOption | undefined;
-  /** A row that reads as that position. Only where no event tells of fills: elsewhere these change the rows. */
+  /** A row that reads as `held`. Only needed where no event tells of fills: elsewhere the events change the rows. */
   write?(held: HeldOption): BrokerRow;
 }
 
-/** Whether the program trades options on it. */
+/** Whether the program trades options on the underlying. */
 export const isListed = (underlying: unknown): boolean =>
   ExpiringInstrumentOptions.includes(String(underlying));

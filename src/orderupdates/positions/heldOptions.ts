@@ -6,13 +6,13 @@ import { positionsFormats } from './table';
 
 type KnownRows = WeakMap<BrokerRow, HeldOption[]>;
 
-/** What each row was read as with these lists. A fill changes one of hundreds, and only that one is read again. */
+/** By instrument lists: what each row was read as. A fill changes one of hundreds, and only that is read again. */
 const knownByLists = new WeakMap<InstrumentData, KnownRows>();
 
 /** What an answer with positions says of the program's options. A row that cannot be read is left out. */
 export const heldOptions = (brokerName: BrokersAlias, body: unknown): HeldOption[] => {
   const { rowsOf, isTraded, merge, read } = positionsFormats[brokerName];
-  // The brokers that name options as the program does are read without them.
+  // Brokers that name options as the program does can be read without instrument lists.
   const instruments = (loadedInstruments() ?? {}) as InstrumentData;
   const knownRows: KnownRows = knownByLists.get(instruments) ?? new WeakMap();
   knownByLists.set(instruments, knownRows);

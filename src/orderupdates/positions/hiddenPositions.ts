@@ -17,9 +17,9 @@ import { fetchBrokerPositions } from './fetchPositions';
 import { heldOptions } from './heldOptions';
 
 /*
- * With the position filter "Day Wise" an order for all accounts goes by what the trades of today have left open, at each of
- * them. Some brokers list nothing else then. What was carried overnight stays the same all day: whoever has to know what such
- * an account really holds adds it to that.
+ * With the position filter "Day Wise", an order for all accounts goes by what today's trades have left open at each
+ * account. Some brokers then list nothing else, and hide what was carried overnight. These hidden units stay the same
+ * all day, so they are learnt once. Added to the list, they tell what such an account really holds.
  */
 
 const PATIENCE_MS = 10_000;
@@ -28,7 +28,7 @@ type Units = ReadonlyMap<TradingSymbol, number>;
 
 const NONE: Units = new Map();
 
-/** By account. Before the market opens a broker may still list the trades of the day before. */
+/** By account. Not settled before the market opens, because a broker may still list yesterday's trades. */
 const hiddenOn = perPage(() => new Map<number, { units: Units; day: string; isSettled: boolean }>());
 
 /** Whether the broker of this account lists only what has been traded today. */
@@ -50,7 +50,7 @@ const unitsBeyond = (all: Units, shown: Units): Units =>
 
 const areSame = (one: Units, other: Units): boolean => unitsBeyond(one, other).size === 0;
 
-/** Asks the broker for them, once a day. */
+/** Asks the broker once a day which units his list hides. */
 export const learnHiddenUnits = async (cache: QueryClient, account: BrokerAccount): Promise<void> => {
   const { id, brokerName } = account;
   const known = hiddenOn(cache).get(id);
@@ -69,19 +69,19 @@ export const learnHiddenUnits = async (cache: QueryClient, account: BrokerAccoun
     [last, next] = [next, await read()];
   }
   const [shown, all] = next;
-  // One who lists nothing at all may find it again.
+  // A broker who lists nothing at all may list the positions again later, so he is asked again.
   const isSettled = isMarketOpen() && all.size > 0;
   hiddenOn(cache).set(id, { units: unitsBeyond(all, shown), day: utcDay(), isSettled });
 };
 
-/** What of a day's trades is still open: those that have closed what was carried in have opened nothing. */
+/** How much of the day's trades is still open. Trades that have closed what was carried in have opened nothing. */
 export const openOfToday = ({ tradingSymbol, netQuantity }: Holding, hidden: Units): number => {
   const held = netQuantity + (hidden.get(tradingSymbol) ?? 0);
   if (held * netQuantity <= 0) return 0;
   return Math.abs(held) < Math.abs(netQuantity) ? held : netQuantity;
 };
 
-/** The rows of a list that shows all that is held, with what the trades of today have left open. Nothing where that is the same. */
+/** The rows of a list that shows all, cut to what today's trades have left open. Undefined where nothing differs. */
 export const rowsOfToday = (
   cache: QueryClient,
   brokerName: BrokersAlias,
@@ -101,7 +101,7 @@ export const rowsOfToday = (
   });
 };
 
-/** All that an account holds, by the rows of its story. */
+/** All that an account holds: the rows of its story, together with what the broker's list hides. */
 export const withHidden = (
   cache: QueryClient,
   account: BrokerAccount,

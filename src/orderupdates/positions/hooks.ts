@@ -81,13 +81,13 @@ export const useCopyTradingPositions = () => {
 interface StoryBooks {
   /** Reads the entry anew from which the story is built. */
   refresh(): Promise<boolean>;
-  /** Whether that is known to be older than a trade of the option. */
+  /** Whether that entry is known to be older than a trade of the option. */
   lacks?(tradingSymbol: TradingSymbol): boolean;
 }
 
 /**
  * Keeps an account's story in step with the entry that it is built from: the positions or, on paper, the orders. An
- * account without that entry has no story, for it may hold anything. The mounting component is not drawn again.
+ * account without that entry has no story, because it may hold anything. The mounting component is not drawn again.
  */
 export const usePositionsStory = (
   account: BrokerAccount,
@@ -98,7 +98,7 @@ export const usePositionsStory = (
   const refresh = useEffectEvent(() => books.refresh());
   const lacks = useEffectEvent((tradingSymbol: TradingSymbol) => books.lacks?.(tradingSymbol) === true);
   const { primaryBroker, thirdPartyBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
-  // The ids of the neighbouring strikes serve their prices alone, which come from the primary's feed.
+  // The ids of the neighbouring strikes are only used for their prices, which come from the primary's feed.
   const build = useEffectEvent(() =>
     constructPositionsStory(cache, thirdPartyBroker, account, primaryBroker, setCustomStrikePriceMapper),
   );
@@ -118,7 +118,7 @@ export const usePositionsStory = (
         return true;
       } catch (failure) {
         logError('A positions story cannot be built', { failure: String(failure) });
-        // The last one still counts, but not as the word that nothing is held.
+        // The last story still counts, unless it says that the account holds nothing.
         if (isMounted && cache.getQueryData(key)?.data.length === 0) removeEntry(cache, key);
         return false;
       }

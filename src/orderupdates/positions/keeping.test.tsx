@@ -112,7 +112,7 @@ test('paper positions follow the paper orders, which the account service keeps',
   });
   const { access_token, setting } = await reply.json();
   setLocalStorageData(storedAccessToken, access_token);
-  // The book as it was before the orders comes after them.
+  // An old order book, which lacks the orders, arrives after them.
   sandbox.faults.set('pavona', { kind: 'late', on: '/orders/get', delay: 700, times: 1 });
   page = openStreamPage(sandbox, { settings: setting });
   await vi.waitFor(() => expect(page.store().indexContractExpirations.NIFTY).toBeDefined());

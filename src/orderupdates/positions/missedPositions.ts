@@ -14,7 +14,7 @@ import { optionsIn } from './newerRows';
 
 const ORDER_BOOK_MS = 500;
 
-/** Whether somebody has closed what the answer lacks, the order book tells. The event of it may be lost. */
+/** The order book tells whether somebody has closed what the answer lacks, even if the event of it was lost. */
 export const readOrdersOfMissing = async (
   cache: QueryClient,
   { id, brokerName }: BrokerAccount,
@@ -27,7 +27,7 @@ export const readOrdersOfMissing = async (
   if (isAllListed || !cache.getQueryState(queryKey)) return;
   const reading = cache.refetchQueries({ queryKey, exact: true }, { cancelRefetch: false });
   await within(ORDER_BOOK_MS, reading).catch(() => {});
-  // It stands in the cache a moment later.
+  // The order book stands in the cache a moment later.
   await pause(0);
 };
 
@@ -75,11 +75,11 @@ export const missedPositions = (
   return {
     countsAsOpen: (option: TradingSymbol): boolean =>
       missed.includes(option) && isSince(missingSince.get(option)!, LATE_POSITIONS_MS.usual),
-    /** The broker may list them again. */
+    /** Whether the broker may still list a missing position again. */
     mayComeBack: [...missingSince.values()].some((since) => isSince(since, LATE_POSITIONS_MS.unlisted)),
     /**
-     * Has the exits of these wait until the broker lists them again: he may have squared them off himself. An answer that
-     * lists nothing at all changes nothing, and what was opened a moment ago, or never listed, is only late.
+     * Has exits of missing positions wait until the broker lists them again: he may have squared them off himself. An
+     * answer that lists nothing changes nothing, and a position opened a moment ago, or never listed, is only late.
      */
     holdExits: (): void => {
       const isLate = (option: TradingSymbol) =>

@@ -10,7 +10,7 @@ interface OptionRows {
   traded: number;
 }
 
-/** By option; a row that is none of the program's stands for itself. */
+/** Groups rows by option. A row that is no option of the program's is a group by itself. */
 const rowsByOption = (broker: BrokersAlias, body: unknown): Map<unknown, OptionRows> => {
   const { rowsOf, withRows } = positionsFormats[broker];
   const byOption = new Map<unknown, OptionRows>();
@@ -25,8 +25,9 @@ const rowsByOption = (broker: BrokersAlias, body: unknown): Map<unknown, OptionR
 };
 
 /**
- * The answer itself where nothing in it is older than what is known: what has been traded in a day only grows. The page may
- * have counted a fill too many, so the orders have to tell as well that the answer lacks one.
+ * The answer with known rows in place of older ones, or the answer itself if none is older. What has been traded in a
+ * day only grows, so the row with more trades is newer. But the page may have counted a fill too many, so the orders
+ * have to tell as well that the answer lacks one.
  */
 export const withNewerRows = (
   broker: BrokersAlias,
@@ -47,7 +48,7 @@ export const withNewerRows = (
   );
 };
 
-/** The positions but for those in some options. */
+/** The positions without those in the given options. */
 export const withoutOptions = (broker: BrokersAlias, body: unknown, options: Set<TradingSymbol>): unknown => {
   const all = rowsByOption(broker, body);
   const left = [...all].filter(([option]) => !options.has(option as TradingSymbol));

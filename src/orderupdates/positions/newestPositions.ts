@@ -26,8 +26,8 @@ import { positionsFormats } from './table';
 const ASK_AGAIN_MS = 1000;
 
 /**
- * What is known, where the positions are closed that orders have closed since and that the answer lists no more: some brokers
- * drop them. Without an event that tells of these fills they would pass for open.
+ * The known positions, with those shown as closed that orders have closed since and that the answer no longer lists:
+ * some brokers drop them. Where no event tells of the closing fills, they would pass for open.
  */
 const withClosed = (
   broker: BrokersAlias,
@@ -45,7 +45,7 @@ const withClosed = (
       const lacking = unitsLacking(known, tradingSymbol, side);
       const lastPrice = priceOfLast(lacking, tradingSymbol, side);
       const units = before + lacking;
-      // Without its price it would seem to have made or lost its whole value.
+      // Without the price of its fills, a position would seem to have made or lost its whole value.
       const isPriced = (before === 0 || price > 0) && (lacking === 0 || lastPrice > 0);
       return {
         lacking,
@@ -84,7 +84,7 @@ export const fetchNewestPositions = async (
   let { data: answer } = await ask();
   const isEmpty = () => !positionsFormats[account.brokerName].rowsOf(answer)?.length;
   const isOwed = () => isAnyOwedAt(cache, account.id);
-  // What the page before has left open is not known here.
+  // An empty answer is doubtful while an exit is owed, because this page does not know what the last one has left open.
   if (isEmpty() && isOwed()) {
     await pause(ASK_AGAIN_MS);
     answer = (await ask()).data;
@@ -93,11 +93,11 @@ export const fetchNewestPositions = async (
   const listed = await withClosedToday(cache, account, answer, list);
   const cached = cache.getQueryData(positionsKey(account.id));
   const tradingDay = openDay ?? cached?.tradingDay;
-  // Another position filter shows other ones.
+  // Another position filter shows other positions, so the cached ones are no comparison.
   const isOther = cached?.list !== undefined && cached.list !== list;
   const known = withClosed(account.brokerName, isOther ? undefined : cached?.data, answer, memory);
   const missed = missedPositions(cache, account, cached?.list === list ? known : undefined, answer, askedAt);
-  // What was traded before the opening is of an earlier day, and none that this answer lacks.
+  // A trade from before the opening belongs to an earlier day, so this answer does not lack it.
   const hasTradedToday = tradingHours(now() - (performance.now() - memory.tradedAt)) !== 'before';
   const isYoung = hasTradedToday && askedAt < memory.tradedAt + LATE_POSITIONS_MS.busy;
   const newest = withNewerRows(
@@ -107,9 +107,9 @@ export const fetchNewestPositions = async (
     (positions, option) => missed.countsAsOpen(option!) || (isYoung && memory.lacksFill(positions, option)),
   );
   missed.holdExits();
-  // An exit may be owed all night: that alone is no reason then.
+  // While the market is closed, an owed exit alone is no reason to ask again: it may be owed all night.
   const isBehind = newest !== listed || missed.mayComeBack || (isEmpty() && isMarketOpen() && isOwed());
-  // Nothing closed was added to an answer that lists nothing. Beside what he has opened since it counts in the MTM as well.
+  // Closed positions are not added to an answer without rows, but beside newer rows they are: the MTM counts them.
   const data = newest === listed ? listed : await withClosedToday(cache, account, newest, list);
   return { data, list, tradingDay, isBehind };
 };

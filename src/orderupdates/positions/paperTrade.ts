@@ -27,8 +27,8 @@ export const paperTrade: PositionsFormat = {
 };
 
 /**
- * The orders of today, after one that stands for what was carried in. The book goes back to the first day, but what earlier ones
- * have brought is no MTM of today.
+ * Today's orders, after one that stands for what was carried in. The paper order book goes back to the first day, but
+ * what earlier days have earned does not count in today's MTM.
  */
 const ofToday = (executed: BrokerRow[]): BrokerRow[] => {
   const isEarlier = ({ order_timestamp: time }: BrokerRow) => Boolean(time) && textIn(time) < utcDay();

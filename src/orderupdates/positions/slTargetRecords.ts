@@ -14,7 +14,7 @@ const records = {
 /** A position without a stop loss or target, which the settings no longer fill in. */
 export const blankSlTarget: SlTargetRecord = { value: null, trailing: false, isManual: true, qty: null };
 
-/** The same when the user or a reset has cleared it. */
+/** A position whose stop loss or target the user or a reset has cleared. */
 export const clearedSlTarget: SlTargetRecord = { ...blankSlTarget, trailing: null };
 
 /** Stop loss or target of a position. After a new start of the page it holds before any screen has shown it. */

@@ -16,9 +16,9 @@ import type { HeldOption } from './format';
 /** All that the rows of one account's story are built with. */
 export interface StoryMarket {
   instruments: InstrumentData;
-  /** Broker kind in whose ids prices are kept. */
+  /** The kind of broker whose instrument ids the quote cache uses. */
   feedBroker: BrokersAlias;
-  /** Broker kind in whose ids the neighbouring strikes are named. */
+  /** The kind of broker whose instrument ids name the neighbouring strikes. */
   lookupBroker: BrokersAlias;
   /** The strikes to move to lie as far apart as at the exchange, not as the user has set it. */
   movesByExchangeInterval: boolean;

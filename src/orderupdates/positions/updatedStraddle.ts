@@ -9,7 +9,7 @@ import {
 import { Direction } from '../records';
 
 /**
- * What rolls the open positions of one strike to the next one: for each the leg that closes it, then the one that
+ * The legs that roll the open positions of one strike to the next: for each position, one leg closes it and the next
  * opens it again. Only positions of the selected contract roll. A plain function, despite its name.
  */
 export const useUpdatedStraddle = (

@@ -182,7 +182,7 @@ test.each(['Zerodha', 'multitrade', 'Kotak', 'Greek', 'Kambala'] as const)(
   },
 );
 
-/** The order book of most, and the trade book of those whose fills are copied. */
+/** The order book of most brokers, and the trade book of those whose fills are copied. */
 const DAY_BOOK = /orders(\?|$)|Status=Traded|TradeBook/;
 
 test.each(['xts', 'Greek', 'Kambala'] as const)(
@@ -241,7 +241,7 @@ test.each(['xts', 'Greek', 'Kambala'] as const)(
   },
 );
 
-/** In the notice that stands while their lines are down; some are back sooner than others. */
+/** Waits until the standing notice has named every lost line, because some are back sooner than others. */
 const allAreNamed = () => {
   const named = new Set<string>();
   return vi.waitFor(() => {
@@ -284,7 +284,7 @@ test('a line that stays down is told of once, however often the lines are opened
     await pause(400);
     act(renewLines);
   }
-  // The notice that has named only the first of them may still be fading.
+  // An earlier notice, which has named only the first account, may still be fading.
   await vi.waitFor(() => {
     for (const { broker, clientCode } of clients)
       expect(page.notices()?.split(clientCode), broker).toHaveLength(2);
@@ -355,7 +355,7 @@ test.each([
   await sandbox.server.restart(200);
   await vi.waitFor(() => expect(page.notices()).toContain('no prices'));
   await pricesFollow(80_200);
-  // The new line sends it no more, and hours later its price would pass for the present one.
+  // The new line no longer sends this option, and hours later its old price would pass for the present one.
   await vi.waitFor(() => expect(priceOf(left!.ids[kind])).toBeUndefined());
   await vi.waitFor(() => expect(page.notices()).not.toContain('no prices'));
 

@@ -3,7 +3,7 @@ import type { BrokerRow } from '../brokerRows';
 export const textOf = (frame: string | ArrayBuffer): string =>
   typeof frame === 'string' ? frame : new TextDecoder().decode(frame);
 
-/** Every JSON part of a frame whose parts stand apart by blank lines. A part that is none costs no other. */
+/** The JSON parts of a frame, separated by blank lines. Only a part that is no JSON is left out. */
 export const partsOf = (frame: string | ArrayBuffer): BrokerRow[] =>
   textOf(frame)
     .trim()
@@ -17,7 +17,7 @@ export const partsOf = (frame: string | ArrayBuffer): BrokerRow[] =>
       }
     });
 
-/** Nothing for a frame that is no JSON, such as a keep-alive's answer. */
+/** The JSON message of a frame. Undefined for a frame that is no JSON, such as the answer to a keep-alive. */
 export const messageIn = (frame: string | ArrayBuffer): BrokerRow | undefined => {
   try {
     return typeof frame === 'string' ? JSON.parse(frame) : undefined;

@@ -26,7 +26,7 @@ export const useGreekInteractive = (account: BrokerAccount): void => {
       const { svcName, streaming_type, data } = JSON.parse(greekText(account, textOf(frame))).response ?? {};
       if (svcName === 'order') stream.take(streaming_type === 'TradeResponse' ? 'TRADE' : 'ORDER', data);
     },
-    // Of the events only the type is written: they also hold the socket's address.
+    // Only the type of an event is logged, because the event also holds the socket's address.
     onError: () => logSocket(`[onerror] :${id} onerror ${WebSocket.CLOSED}  {"type":"error"}`),
     onClose: () => {
       logSocket(`[onclose] :${id} onclose ${WebSocket.CLOSED}  {"type":"close"}`);

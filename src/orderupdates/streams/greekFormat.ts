@@ -12,7 +12,7 @@ const lotSizeOf = (tradingSymbol: string): number => {
   return getInstrumentDetails(loadedInstruments()?.indexContractExpirations, underlying, expiry).LotSize;
 };
 
-/** The order book does not say how much of a cancelled order has filled. Where it has a price, that is one lot at least. */
+/** The order book does not tell how much of a cancelled order filled: one lot at least if it has an average price. */
 const unfilledIn = (row: BrokerRow, tradingSymbol: string): number => {
   const state = stateIn(row.order_status);
   const isPartUntold =
@@ -71,7 +71,7 @@ const readFill = (row: BrokerRow): Fill => {
   };
 };
 
-/** A trade tells how far its order had come by it, and the book how far the order has come since. */
+/** A fill tells how much its order had traded by then, and the trade book's row how much it has traded by now. */
 const holdsPart = (listed: BrokerRow, { row }: Fill): boolean => {
   const rest = ({ pending_qty }: BrokerRow) => numberIn(pending_qty);
   const filled = (each: BrokerRow) => numberIn(each.qty) - rest(each);

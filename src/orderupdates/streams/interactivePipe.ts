@@ -6,8 +6,8 @@ import type { InitPortMessage } from './relay';
 let interactiveWorker: Worker | undefined;
 
 /**
- * Opens the page's one way for the events of all XTS accounts: a port from the main process, read by a worker. The
- * page itself waits for the port, whichever account has come first and however long that one stays.
+ * Opens the one port by which the main process sends the events of all XTS accounts; a worker reads it. The page itself
+ * waits for the port, so it does not matter which account came first or how long it stays.
  */
 export const openInteractivePipe = (): void => {
   const bridge = ipcBridge();

@@ -33,7 +33,7 @@ export const useKambalaSocket = (account: BrokerAccount, orders?: StreamEnd): Re
       const { t, s, tk, lp } = message;
       if (t === 'om') orders?.take('ORDER', message);
       else if (PRICE_MESSAGES.includes(textIn(t))) {
-        // News of anything else about an instrument comes without a price, and must not displace one.
+        // Messages that tell anything else about an instrument have no price, and must not replace one.
         if (tk && Number(lp) > 0) line.takePrice?.(Number(tk) || textIn(tk), Number(lp));
       } else if ((t === 'ck' || t === 'ak') && s === 'OK') {
         console.log('[Kambala WS] Authenticated successfully');

@@ -6,7 +6,7 @@ import { listedOption, orNone, restOf, sideIn, stateIn } from './rows';
 
 const types: Partial<Record<string, string>> = { LMT: 'LIMIT', MKT: 'MARKET' };
 
-/** `rprc` may hold a price also where none is waited for. */
+/** The price for which a stop order waits. `rprc` may also hold a price in orders that wait for none. */
 const triggerOf = ({ trgprc, rprc, prctyp, status, st_intrn }: BrokerRow): number => {
   const isStop = /^SL/i.test(textIn(prctyp)) || /trigger/i.test(`${status} ${st_intrn}`);
   return numberIn(trgprc) || (isStop ? numberIn(rprc) : 0);
@@ -15,7 +15,7 @@ const triggerOf = ({ trgprc, rprc, prctyp, status, st_intrn }: BrokerRow): numbe
 const readOrder = (row: BrokerRow): ReportedOrder => {
   const option = listedOption(BrokersAlias.KAMBALA, { id: row.token, symbol: row.tsym });
   const name = textIn(row.cname || row.dname);
-  // An open order's own word for how far it is comes first.
+  // For an open order, `st_intrn` counts before `status`.
   const state = stateIn(row.st_intrn, row.status);
   const reason = textIn(row.rejreason).trim() || textIn(row.reason).trim();
   return {
@@ -48,7 +48,7 @@ const readFill = (row: BrokerRow): Fill => {
   const price = numberIn(row.flprc || row.avgprc || row.prc);
   return {
     ...order,
-    // The order book keeps the order's own quantity: this row is the trade book's.
+    // This row goes into the trade book with the fill's quantity. The order book keeps the quantity of the order.
     row: row.status === 'OPEN' ? { ...row, qty: row.flqty } : row,
     id: fillId(row),
     isCarried: ['NRML', 'M'].includes(textIn(row.s_prdt_ali || row.prd || row.pcode)),
@@ -66,13 +66,13 @@ const readFill = (row: BrokerRow): Fill => {
 
 const wrapped = rowsAt('data');
 
-/** The answer is the list itself, or holds it. */
+/** An answer is the list of rows itself, or holds it as `data`. */
 const book: RowsPlace = {
   rowsOf: (body) => listIn(body) ?? wrapped.rowsOf(body),
   withRows: (body, rows) => (wrapped.rowsOf(body) ? wrapped.withRows(body, rows) : rows),
 };
 
-/** The message laid over the first row that it belongs to, else in front. */
+/** Lays a message over the first row that it belongs to, or puts it in front if there is none. */
 const merging = (rows: BrokerRow[], message: BrokerRow, isSame: (row: BrokerRow) => boolean): BrokerRow[] => {
   const place = rows.findIndex(isSame);
   return place < 0 ? [message, ...rows] : rows.with(place, { ...rows[place], ...message });
@@ -98,7 +98,7 @@ export const kambalaFormat: StreamFormat = {
 
   orderBook: book,
   tradeBook: book,
-  // Messages lack `st_intrn`, and the row's own would outlive the status that it spoke of.
+  // Messages lack `st_intrn`. Without this, the row would keep its old one, which no longer fits its new status.
   withOrder: (orders, { row, id }) =>
     merging(orders, { st_intrn: row.status, ...row }, (each) => textIn(each.norenordno) === id),
   fills: {

@@ -8,7 +8,7 @@ export const isPositionOf = (position: BrokerRow, { row }: Fill): boolean =>
     position.tsym === row.tsym &&
     (!position.exch || !row.exch || position.exch === row.exch));
 
-/** What says whose position it is and in which option, as far as a fill tells. */
+/** The fields that tell whose position it is and in which option, as far as a fill has them. */
 const identityOf = ({ row, instrumentId }: Fill): BrokerRow => ({
   stat: row.stat || 'Ok',
   uid: row.uid || row.actid,
@@ -38,7 +38,7 @@ const NO_OPEN_ORDERS = {
   upload_prc: '00',
 };
 
-/** The row with those of the fields that it leaves empty. */
+/** Fills the empty fields of a row from `fields`. */
 const completed = (position: BrokerRow, fields: BrokerRow): BrokerRow => {
   const row = { ...position };
   for (const [name, value] of Object.entries(fields)) row[name] ||= value;

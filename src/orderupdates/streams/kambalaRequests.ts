@@ -2,7 +2,7 @@ import { feedIndexIds, feedVixId } from '../../marketdata';
 import type { PricedOptions } from '../../marketdata/page';
 import { type BrokerAccount, BrokersAlias, deployment, tradesAtBse } from '../../model';
 
-/** The socket lies beside the account's web API, whatever path and scheme that one was entered with. */
+/** The socket is on the host of the account's web API, whatever path and scheme that was entered with. */
 export const getKambalaWsUrl = ({ InteractiveUrl, MarketUrl }: BrokerAccount): string => {
   const base = InteractiveUrl || MarketUrl || deployment().gateway.kambalaUrl;
   try {
@@ -20,7 +20,7 @@ export const userOf = (account: BrokerAccount) => {
   return { uid, actid: account.client_code || uid };
 };
 
-/** On paper the token's `access_token` is the account service's, which no broker may see. */
+/** On paper, the token's `access_token` belongs to the account service, and no broker may see it. */
 export const loginRequest = (account: BrokerAccount): string =>
   JSON.stringify({
     t: 'a',

@@ -3,7 +3,7 @@ import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { StreamFormat } from '../duties/format';
 import { listedOption, orNone, restOf, sideIn, stateIn } from './rows';
 
-/** What has been traded in a day only grows: a reading has overtaken a message that tells of less. */
+/** What has been traded in a day only grows, so a message that tells of less is older than the cached position. */
 const isOvertaken = (message: BrokerRow, position: BrokerRow): boolean =>
   ['flBuyQty', 'flSellQty'].some((traded) => numberIn(message[traded]) < numberIn(position[traded]));
 
@@ -19,7 +19,7 @@ export const kotakFormat: StreamFormat = {
       tag,
       status: textIn(row.stat),
       state,
-      // Two dashes stand for none.
+      // Two dashes stand for no reason.
       reason: textIn(row.rejRsn).replace(/^--$/, ''),
       isCarried: row.prod === 'NRML',
       // The program's orders come without `GuiOrdId`, and their tag does not always come back.

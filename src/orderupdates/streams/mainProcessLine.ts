@@ -28,8 +28,8 @@ interface MainProcessLine {
 }
 
 /**
- * Has the main process hold an account's order socket, and open it again by itself. `connect` returns what closes
- * it. Without a session and in a plain browser there is none.
+ * Has the main process hold an account's order socket, and open it again by itself. `connect` returns what closes the
+ * socket. Without a session, and in a plain browser, there is no socket.
  */
 export const useMainProcessLine = (
   account: BrokerAccount,

@@ -15,7 +15,7 @@ export interface StreamMessage extends Omit<InteractivePortMessage, 'type'> {
   type: InteractivePortMessage['type'] | 'POSITION';
 }
 
-/** By account id; events of an account without any are dropped. */
+/** By account id. Events of an account without handlers are dropped. */
 const brokerMessageHandlers = new Map<number, MessageHandlers>();
 
 /** Gives an account's events to its handlers until the returned function is called. */
@@ -54,7 +54,7 @@ const workOff = async (): Promise<void> => {
   while (waiting.length > 0) {
     await nextTask();
     const end = performance.now() + SLICE_MS;
-    // Whoever shows the books hears of a whole slice together.
+    // Screens that show the books are told of a whole slice at once.
     notifyManager.batch(() => {
       while (waiting.length > 0 && performance.now() < end) dispatch(waiting.shift()!);
     });

@@ -16,7 +16,7 @@ const readOrder = (row: BrokerRow): ReportedOrder => {
 
 const fillId = (row: BrokerRow): string => textIn(row.trade_id).replace(/^0+/, '');
 
-/** "CNC" is the product that is carried over here; the positions show no other. */
+/** At this broker "CNC" is the product that is carried overnight. The positions show no other product. */
 const readFill = (row: BrokerRow): Fill => ({
   ...readOrder(row),
   id: fillId(row) || JSON.stringify(row),

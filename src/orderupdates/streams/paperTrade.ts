@@ -4,7 +4,7 @@ import { useXtsOrderBook, verifyOrder } from '../../execution/page';
 import type { BrokerAccount } from '../../model';
 import { usePositionsStory } from '../positions/hooks';
 
-/** The paper account has no broker that could report anything: its order book and its positions are kept. */
+/** Keeps the order book and the positions of the paper account, which has no broker that could report anything. */
 export const usePaperTradeInteractive = (account: BrokerAccount): void => {
   const cache = useQueryClient();
   useXtsOrderBook(account);

@@ -33,13 +33,13 @@ interface PricedPlan extends Pick<LinePlan, 'address' | 'onClose' | 'words'> {
   batchInterval: number;
   onOpen(line: PricedLine): void;
   onFrame(frame: Frame, line: PricedLine): void;
-  /** What asks for prices; `isFirst` when nothing has been asked of this connection for the primary. */
+  /** The requests for prices. `isFirst` if this connection has not been asked for the primary's prices yet. */
   priceRequests(options: PricedOptions, isFirst: boolean): string[];
 }
 
 /**
- * Holds such a line. What is returned must be mounted; it follows the prices, so that the account's stream is not drawn
- * again with each of them.
+ * Holds a line for orders and prices. The returned element must be mounted. It alone is drawn again when other options
+ * need prices, not the account's stream.
  */
 export const usePricedLine = ({ orders, batchInterval, priceRequests, ...plan }: PricedPlan): ReactNode => {
   const isPrimary = useInstrumentStoreContext().primaryBroker.id === plan.account.id;

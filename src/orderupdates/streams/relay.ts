@@ -1,6 +1,6 @@
 import type { InteractivePortMessage } from '../records';
 
-/** Hands the worker its end of the channel from the main process; travels with one port. */
+/** Gives the worker its end of the channel from the main process. The message comes with one port. */
 export interface InitPortMessage {
   type: 'INIT_PORT';
 }

@@ -28,12 +28,12 @@ const stateOf = (word: string): OrderState => {
   const known = states.get(word) ?? (word.includes('reject') ? 'rejected' : undefined);
   if (known) return known;
   logWarn('An order has an unknown status', { status: word });
-  // The log hears of it once.
+  // The log names an unknown status only once.
   states.set(word, 'unclear');
   return 'unclear';
 };
 
-/** Where a broker has several words for it, an end that one of them tells counts, else the first. */
+/** How far an order is. Of several words for that, one that tells of an end counts, or else the first. */
 export const stateIn = (...statuses: unknown[]): OrderState | undefined => {
   let first: OrderState | undefined;
   for (const status of statuses) {
@@ -56,8 +56,8 @@ export const sideIn = (word: unknown): ReportedOrder['side'] => {
 const isTold = (value: unknown): boolean => textIn(value) !== '';
 
 /**
- * What an order has left to be filled. Not every row tells, and some tell of an order that was taken back that nothing
- * is left, though it was not filled.
+ * The units that an order has left to fill. Not every row tells them. Some rows say of a cancelled or rejected order
+ * that nothing is left, though it was not filled.
  */
 export const restOf = (
   state: OrderState | undefined,
@@ -81,24 +81,24 @@ export const listedOption = (
     : { tradingSymbol: '', instrumentId: Number(id) || textIn(id) };
 };
 
-/** The same place, where an answer without a list means that there are no rows. */
+/** Reads rows from the same place, but takes an answer without a list for one without rows. */
 export const orNone = (place: RowsPlace): RowsPlace => ({
   ...place,
   rowsOf: (body) => place.rowsOf(body) ?? [],
 });
 
-/** The row in the place of the first with the same value in that field, else at the end. */
+/** Puts a row in the place of the first one with the same value in `field`, or at the end if there is none. */
 export const replacing = (rows: BrokerRow[], field: string, row: BrokerRow): BrokerRow[] => {
   const value = textIn(row[field]);
   const place = rows.findIndex((each) => textIn(each[field]) === value);
   return place < 0 ? [...rows, row] : rows.with(place, row);
 };
 
-/** The row at the end, unless one with the same value in that field is there. */
+/** Adds a row at the end, unless there is one with the same value in `field`. */
 export const adding = (rows: BrokerRow[], field: string, row: BrokerRow): BrokerRow[] =>
   rows.some((each) => each[field] === row[field]) ? rows : [...rows, row];
 
-/** The fill of a completed order, where none of its trades is told of. */
+/** The fill that a completed order stands for, at brokers whose streams do not tell of trades. */
 export const completionOf = (order: ReportedOrder, { isNews, unheard }: KnownOfOrder): Fill | undefined => {
   const quantity = isNews && order.state === 'filled' ? unheard() : 0;
   return quantity > 0 ? { ...order, quantity, price: order.averagePrice } : undefined;

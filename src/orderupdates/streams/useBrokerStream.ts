@@ -14,8 +14,8 @@ export interface StreamEnd {
 }
 
 /**
- * The stream of an account whose broker names options in its own way, for a connection to feed. Until the instrument
- * lists are there its messages are dropped: the books tell of them then.
+ * The stream of an account whose broker has its own names for options. A connection feeds it. Messages that come before
+ * the instrument lists are dropped, because the books tell of them later.
  */
 export const useBrokerStream = (account: BrokerAccount, format: StreamFormat): StreamEnd => {
   const stream = useOrderStream(account, format);

@@ -19,7 +19,7 @@ import { usePositionsStory, useXtsPositions } from '../positions/hooks';
 import { reportPrimaryFills } from '../primaryFills';
 import { registerCatchUp } from '../uncopiedFills';
 
-/** Keeps the books of one account in the cache and gives what answers its events. */
+/** Keeps the books of one account in the cache, and returns the stream that answers its events. */
 export const useOrderStream = (account: BrokerAccount, format: StreamFormat): OrderStream => {
   const cache = useQueryClient();
   const latency = useOrderLatency();
@@ -32,7 +32,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   const balance = useXtsBalance(account);
   useBrokerSLTarget(account.id);
 
-  // All that it is given stays the same for as long as the account is mounted.
+  // All that the stream is given stays the same for as long as the account is mounted.
   const [stream] = useState(() => {
     const begun = new OrderStream(account, format, {
       cache,
@@ -59,7 +59,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   useEffect(() => registerCatchUp(cache, () => stream.catchUp()), [cache, stream]);
 
   useEffect(() => {
-    // Most brokers' messages are written into the book one by one: too many to be drawn again for each.
+    // Most brokers' messages are written into the order book one by one, too often to draw the component each time.
     const chase = debounce(() => stream.chaseMarketLimitOrders(), 0);
     const stopWatching = new QueryObserver(cache, {
       queryKey: orderBookKey(account.id),

@@ -33,14 +33,14 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
         void stream.joined();
       },
       onLogout: () => watch.ended(LOST),
-      // Without a reason the program has closed the connection itself.
+      // If there is no reason, the program has closed the connection itself.
       onDisconnect: ({ reason }) => reason && watch.ended(disconnectNotice(reason)),
     };
     const bridge = ipcBridge();
     const disconnect = bridge
       ? connectByMainProcess(bridge, request, listener)
       : connectByPage(request, listener);
-    // The client tries again by itself, but does not tell that no attempt has come through.
+    // The client tries again by itself, but does not tell when none of its attempts has succeeded.
     attempts.begun(watch.lost);
     return () => {
       attempts.ended();
@@ -50,7 +50,7 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
 
   const session = account.token?.interactive_token;
   const renewals = useRenewals();
-  // Another session needs another connection. Without one there is none to open anew.
+  // A new session needs a new connection. Without a session there is no connection to renew.
   useWhenChanged([stream, account.id, session, session && renewals], () => {
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);

@@ -15,7 +15,7 @@ export interface XtsOrderListener {
   onDisconnect: (event: InteractiveDisconnect) => void;
 }
 
-/** Nothing while something is missing without which the server lets nobody in. */
+/** What opens an account's socket. Undefined if something is missing without which the server refuses everybody. */
 export const socketRequest = (account: BrokerAccount): XtsInteractiveSocketRequest | undefined => {
   const { token, interactiveUserId: userID, brokerServer, id } = account;
   if (!token?.interactive_url || !token.interactive_token || !userID) return undefined;
@@ -35,7 +35,7 @@ export const socketRequest = (account: BrokerAccount): XtsInteractiveSocketReque
   };
 };
 
-/** The desktop's way: the main process holds the socket. Returns what ends the connection. */
+/** Connects on the desktop, where the main process holds the socket. Returns what ends the connection. */
 export const connectByMainProcess = (
   bridge: IpcBridge,
   request: XtsInteractiveSocketRequest,
@@ -68,13 +68,13 @@ export const connectByMainProcess = (
   };
 };
 
-/** The main process keeps its sockets through a reload, also that of an account which is streamed no more. */
+/** The main process keeps its sockets through a reload, even those of accounts that are no longer streamed. */
 export const closeEarlierXtsSockets = (): void =>
   void ipcBridge()
     ?.invoke('dcXtsInteractive')
     .catch((error) => console.error(error));
 
-/** A plain browser's way: the page holds the socket. */
+/** Connects in a plain browser, where the page holds the socket. Returns what ends the connection. */
 export const connectByPage = (
   { interactiveUrl, socketPath, data: query, brokerId: id }: XtsInteractiveSocketRequest,
   { onJoined, onLogout, onDisconnect }: XtsOrderListener,
@@ -82,13 +82,13 @@ export const connectByPage = (
   const socket = openEventSocket(interactiveUrl, { path: socketPath, query });
   socket.on('connect', () => console.log(`[${id}] interactive connected`));
   for (const event of ['connect_error', 'error', 'logout', 'disconnect']) {
-    // As text: a failure also holds the address, and with it the token.
+    // Only the text is logged, because a failure also holds the address, and with it the token.
     socket.on(event, (details) => console.error(`[${id}] ${event}`, String(details ?? '')));
   }
   socket.on('logout', onLogout);
   socket.on('disconnect', (reason) => {
     if (reason !== 'io client disconnect') onDisconnect({ disconnected: true, reason: String(reason) });
-    // The one end after which the client does not come back by itself.
+    // After this end the client does not connect again by itself.
     if (reason === 'io server disconnect') socket.connect();
   });
   socket.on('joined', onJoined);

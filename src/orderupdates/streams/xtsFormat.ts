@@ -87,7 +87,7 @@ export const xtsFormat: StreamFormat = {
       const isOfOrder = (trade: BrokerRow) => textIn(trade.AppOrderID) === textIn(row.AppOrderID);
       const place = trades.findIndex(isOfOrder);
       if (place < 0) return [...trades, row];
-      // In the place of several, it would count as often.
+      // The new row replaces all rows of its order together: in the place of each, it would count several times.
       return trades.with(place, row).filter((trade) => trade === row || !isOfOrder(trade));
     },
   },

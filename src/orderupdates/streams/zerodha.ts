@@ -53,7 +53,7 @@ const indexIds = (): InstrumentId[] => [
 const idsOf = ({ chain, custom, positions }: PricedOptions): InstrumentId[] =>
   [...chain, ...custom, ...positions].map(({ id }) => id);
 
-/** A mode alone may bring no prices. */
+/** Setting the mode alone may bring no prices. */
 const requestsFor = (ids: InstrumentId[]): string[] => {
   const tokens = ids.map(Number).filter(Boolean);
   if (tokens.length === 0) return [];

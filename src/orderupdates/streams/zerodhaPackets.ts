@@ -1,7 +1,7 @@
 const hasPrice = (length: number): boolean =>
   length === 8 || length === 28 || length === 32 || length === 44 || length === 184;
 
-/** The lowest byte of a token names its segment; two of them, for currencies, count finer than in paise. */
+/** The lowest byte of a token names its segment. Prices are in paise, but in two currency segments they are finer. */
 const divisorOf = (token: number): number => {
   const segment = token & 255;
   return segment === 3 ? 10_000_000 : segment === 6 ? 10_000 : 100;

@@ -31,7 +31,7 @@ export const hurryReconnects = (): void => {
   vi.stubGlobal('setTimeout', Object.assign(hurried, original));
 };
 
-/** Entries that are only ever written count as being fetched for good. */
+/** The books alone: entries that the cache never reads itself count as being fetched for good. */
 export const BOOKS = {
   predicate: ({ queryKey }: Query) => /^(orderBook|tradebook|positions)$/.test(String(queryKey[2])),
 };
