@@ -1,4 +1,4 @@
-// Runs the measurements in bench/ and prints their results, mostly ratios against the barest way to do the same.
+// Runs the measurements in bench/ and prints their results, mostly as ratios to the simplest way of doing the same.
 // What follows "npm run bench --" chooses files by name.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
@@ -16,7 +16,7 @@ const print = ({ name, value, unit, atMost, atLeast }) => {
   console.log(isMet ? line.trimEnd() : `${line}MISSED`);
 };
 
-/** In a process of its own: what the measured program says would stand between the figures. It shows on a failure. */
+/** Measures in another process, to keep its output out of the figures. The output is printed after a failure. */
 const run = async (file) => {
   const child = fork(import.meta.filename, [file], {
     stdio: ['ignore', 'ignore', 'pipe', 'ipc'],

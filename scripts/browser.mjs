@@ -26,7 +26,7 @@ const install = () => {
   const packages = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji'];
   const options = { stdio: ['ignore', 'ignore', 'inherit'] };
   spawnSync('apt-get', ['update'], options);
-  // What it recommends besides fonts would bring printers and a network service to the machine.
+  // What Chromium recommends besides fonts would bring printers and a network service to the machine.
   spawnSync('apt-get', ['install', '--yes', '--no-install-recommends', ...packages], {
     ...options,
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
@@ -43,8 +43,8 @@ const installCommand = () => {
 };
 
 /**
- * The browser whose engine opens the windows. PAVONA_BROWSER chooses it, and from here on names it to whatever is started.
- * Where that can be done, a missing one is installed.
+ * The browser whose engine opens the windows. PAVONA_BROWSER may choose one, and is set here for all programs that are
+ * started later. A missing browser is installed where that is possible.
  */
 export const ensureBrowser = () => {
   const browser = process.env.PAVONA_BROWSER || places().find(existsSync) || (canInstall() && install());

@@ -13,7 +13,7 @@ export const buildWhenStale = async () => {
   const startedAt = new Date();
   if (!isStale()) return;
 
-  // Built aside and then put in place at once, so that nobody finds half of it. Test files may build at the same time.
+  // The build is made aside and then renamed, so that nobody finds half of it. Test files may build at the same time.
   const fresh = `${output}.${randomUUID()}`;
   try {
     await build(fresh);
@@ -22,7 +22,7 @@ export const buildWhenStale = async () => {
     if (existsSync(output)) renameSync(output, `${fresh}.old`);
     renameSync(fresh, output);
   } catch (error) {
-    // Another one may have put the same in place meanwhile.
+    // Another process may have put the same build in place meanwhile.
     if (isStale()) throw error;
   } finally {
     for (const folder of [fresh, `${fresh}.old`]) rmSync(folder, { recursive: true, force: true });
@@ -32,7 +32,7 @@ export const buildWhenStale = async () => {
 const isStale = () => !existsSync(stamp) || newestChange(sources()) > statSync(stamp).mtimeMs;
 
 const build = async (dir) => {
-  // Tests that build the program have it at "test", which would put the slow development React into the pages.
+  // Tests set this to "test", which would put the slow development version of React into the pages.
   const { NODE_ENV = '' } = process.env;
   process.env.NODE_ENV = 'production';
   const vite = await import('vite');
@@ -69,7 +69,7 @@ const sources = () =>
     'vite.config.ts',
   ].map((name) => join(root, name));
 
-/** Folders count, too: theirs is the time at which a file was removed. */
+/** The time of the latest change. Folders count, too, because their time tells when a file was removed. */
 const newestChange = (paths) =>
   Math.max(
     ...paths.map((path) => {

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { root } from './prepare.mjs';
 
-/** What other folders may import of one: its doors, its contracts, and the ground that all contracts stand on. */
+/** The files of a folder that others may import: its doors and its contracts. Every file may import `ground`. */
 const doors = ['index', 'page', 'main', 'records', 'keys', 'storedKeys', 'channels', 'settings'];
 /** Further doors of the core, with the folders that may use them. */
 const coreDoors = {
@@ -17,7 +17,7 @@ const ground = [
   'src/model/deployment',
 ];
 
-/** From the ground up. A file imports only from its own folder and from lower floors. */
+/** The floors, from the ground up. A file imports only from its own folder and from lower floors. */
 const floors = [
   'model',
   'content',
@@ -41,7 +41,7 @@ const floors = [
 /** The rooms of `src/execution/placement`, from the ground up as well. */
 const rooms = ['side', 'underway', 'owed', 'decide', 'tell', 'watch', 'send'];
 
-/** These gather types from all floors. */
+/** Files that gather types from all floors, and so may import types from higher ones. */
 const typeTables = [
   'src/model/deployment.ts',
   'src/shell/channels.ts',
@@ -72,10 +72,10 @@ const listFiles = (folder) =>
 
 const isTestCode = (path) => /\.test\.tsx?$|\/testing\//.test(path);
 
-/** The folder that keeps a file to itself. Those inside src/shell stand for themselves. */
+/** The folder to which a file belongs, and whose doors others must use. Each folder in src/shell has its own doors. */
 const ownerOf = (path) => /^src\/(shell\/[^/.]+(?=\/)|[^/]+)/.exec(path)?.[0] ?? path;
 
-/** Its imports: the path without a file type, and whether only types are taken. */
+/** A file's imports: the path without a file type, and whether only types are imported. */
 const importsOf = (file) => {
   const text = readFileSync(join(root, file), 'utf8');
   const statements = text.matchAll(

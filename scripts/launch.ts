@@ -23,7 +23,7 @@ interface Surroundings {
 const programFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 const link = process.argv.find((value) => value.startsWith('pavona:'));
 
-/** Ctrl-C, a closed terminal, or whoever else asks for the end. A terminal tells the main process, too; others only us. */
+/** Aborted by Ctrl-C, a closed terminal or another process. Only a terminal tells the main process to end as well. */
 const ending = new AbortController();
 const isEnding = () => ending.signal.aborted;
 
@@ -48,14 +48,14 @@ const runProgram = async ({ settings, clock, onClock }: Surroundings, browser: s
     const program = startProgram({ settings, clock, programFolder, browser, link: startLink });
     onClock(program.followClock);
     ending.signal.addEventListener('abort', () => program.process.kill());
-    // It shuts its sockets before it ends.
+    // The program closes its sockets before it ends.
     const [code] = await once(program.process, 'exit');
     if (isEnding()) return 0;
     if (code !== RESTART) return code ?? 1;
   }
 };
 
-/** Without a screen the same pages are there for a browser on this machine. */
+/** Serves the same pages to a browser on this machine, when there is no screen. */
 const servePages = async ({ settings, clock, onClock }: Surroundings) => {
   const address = new URL(settings.app.webAddress || 'http://localhost');
   const isHere = address.hostname === 'localhost' || address.hostname === '127.0.0.1';
@@ -87,7 +87,7 @@ const startSandbox = async (hasScreen: boolean): Promise<Surroundings> => {
   const values = [join(programFolder, 'dist/sandbox.js'), JSON.stringify(options)];
   const sandbox = spawn(process.execPath, values, {
     stdio: ['pipe', 'pipe', 'inherit'],
-    // Its market opens by the same time of day as the pages: the program's, or that of a plain browser.
+    // The sandbox's market opens by the pages' time of day: that of the program, or that of a plain browser.
     env: hasScreen ? { ...process.env, TZ: 'Asia/Kolkata' } : process.env,
     // Ctrl-C must not end the market before the program.
     detached: true,
@@ -129,14 +129,14 @@ const endSandbox = (sandbox: ChildProcess) => {
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => ending.abort());
 if (process.env.npm_lifecycle_event === 'start') {
-  // npm tells only its shell to end, and the shell tells nobody.
+  // When npm is told to end, it tells only its shell, and the shell tells nobody.
   const shell = process.ppid;
   setInterval(() => {
     if (process.ppid !== shell) ending.abort();
   }, 1000).unref();
 }
 
-/** Opens the program with that browser; where there is no screen, there is none. */
+/** Opens the program with this browser. None is given where there is no screen. */
 export const launch = (browser?: string): Promise<void> =>
   open(browser).catch((error) => {
     console.error(error instanceof Error ? error.message : error);

@@ -8,7 +8,7 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const packagesOf = (path) =>
   existsSync(join(root, path)) ? JSON.parse(readFileSync(join(root, path), 'utf8')).packages : {};
 
-/** npm keeps a list of what it has installed. Optional packages are those of other systems, too. */
+/** Compares package-lock.json with npm's list of what is installed. Optional packages may be for other systems. */
 const areDependenciesCurrent = () => {
   const installed = packagesOf('node_modules/.package-lock.json');
   return Object.entries(packagesOf('package-lock.json')).every(
@@ -16,7 +16,7 @@ const areDependenciesCurrent = () => {
   );
 };
 
-/** The build tools fail on an older one, in words that tell nobody why. */
+/** Asks for a newer Node, because the build tools fail on an older one without saying why. */
 const checkNode = () => {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major > 20 || (major === 20 && minor >= 19)) return;
@@ -24,7 +24,7 @@ const checkNode = () => {
   process.exit(1);
 };
 
-/** The build tools take what follows such a sign for a part of an address. An installed copy needs none. */
+/** The build tools read the path as an address, which ends at a "#" or "?". An installed copy needs no build tools. */
 const checkFolder = () => {
   if (!/[#?]/.test(root) || !existsSync(join(root, 'src'))) return;
   console.error(`Pavona cannot be built in a folder with "#" or "?" in its path. Move it: ${root}`);
@@ -37,7 +37,7 @@ export const ensureDependencies = () => {
   checkFolder();
   if (areDependenciesCurrent()) return;
   if (lstatSync(join(root, 'node_modules'), { throwIfNoEntry: false })?.isSymbolicLink()) {
-    // npm would empty the folder behind the link, and another copy of the program lives on that.
+    // npm would empty the folder behind the link, which another copy of the program uses.
     console.error('node_modules is a link, and what it leads to is not current. Run "npm ci" there.');
     process.exit(1);
   }

@@ -4,7 +4,7 @@ import type { DeploymentSettings } from '../src/model/deployment';
 
 type Settings = Record<string, unknown>;
 
-/** The example has every key, with a value of the right kind and a word on each. So it is the rule, too. */
+/** The example has every key, with a comment and a value of the right kind. So the settings are checked against it. */
 const complete: DeploymentSettings = example;
 
 /** The settings of this installation. Fails with one line that names the first key that is wrong. */
@@ -16,7 +16,7 @@ export const readSettings = (path: string): DeploymentSettings => {
   return settings as unknown as DeploymentSettings;
 };
 
-/** Pages that the program serves itself, on this machine, come without TLS. */
+/** Checks the pages' address, which may begin with http:, because the program serves them here without TLS. */
 const webAddressFault = (settings: Settings): string | undefined => {
   const { webAddress } = settings.app as DeploymentSettings['app'];
   if (!webAddress || /^https?:$/.test(schemeOf(webAddress) || '')) return undefined;

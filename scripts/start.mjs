@@ -3,7 +3,7 @@ import { ensureBrowser } from './browser.mjs';
 import { buildWhenStale } from './build.mjs';
 import { ensureDependencies } from './prepare.mjs';
 
-// A link holds an account's token, and every user of the machine can list a program's arguments.
+// This hides the arguments, which every user of the machine can list: a link holds an account's token.
 if (process.argv.some((value) => value.startsWith('pavona:'))) process.title = 'Pavona';
 
 const hasScreen = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, beforeEach, vi } from 'vitest';
 
-/** A busy machine is slow, not wrong: what a test waits for may take its time, for a wait ends with its reason. */
+/** Tests wait this long, because a busy machine is slow. It costs nothing: a wait ends as soon as it has its result. */
 const PATIENCE_MS = 50_000;
 
-/** The page of a test that runs in one. */
+/** The page, in tests that run in one. */
 declare const jsdom: { window: Window };
 
 type WaitOptions = Parameters<typeof vi.waitFor>[1];
@@ -19,7 +19,7 @@ const { waitFor, waitUntil } = vi;
 vi.waitFor = (callback, options) => waitFor(callback, patient(options));
 vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));
 
-// Each file has a home of its own, and so has every program that it starts: the trader's holds his logins and the day's MTM.
+// Each test file and the programs that it starts get their own home: the trader's holds his logins and the day's MTM.
 const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
 for (const name of ['APPDATA', 'PAVONA_USER_DATA', 'XDG_CACHE_HOME', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME'])
   delete process.env[name];
@@ -35,9 +35,9 @@ if (typeof document !== 'undefined') {
       value: jsdom.window[name],
     });
 
-  // Each test has accounts of its own: what the last one has left under way is none of theirs.
+  // Each test has its own accounts, so what the last test has left under way must not reach them.
   beforeEach(async () => {
-    // The last one's page may still be writing it down.
+    // The last test's page may still be writing to the storage.
     await wait(60);
     for (const name of Object.keys(localStorage))
       if (name.startsWith('underWay')) localStorage.removeItem(name);
@@ -47,7 +47,7 @@ if (typeof document !== 'undefined') {
   // jsdom lays nothing out, and so has nothing to scroll.
   Element.prototype.scrollBy = () => {};
   Element.prototype.scrollIntoView = () => {};
-  // Nor does anything lie above its page.
+  // Nor can jsdom show a dialog above the page.
   HTMLDialogElement.prototype.showModal = function () {
     this.open = true;
   };
@@ -55,7 +55,7 @@ if (typeof document !== 'undefined') {
     this.open = false;
   };
 
-  // In a browser a page goes with its window. Here what it has set on that would hold it, and all that it has read, for good.
+  // In a browser a page ends with its window. Here its listeners would keep it in memory, with all that it has read.
   const listeners: Parameters<typeof removeEventListener>[] = [];
   globalThis.addEventListener = new Proxy(addEventListener, {
     apply: (listen, _, values: Parameters<typeof removeEventListener>) => {
@@ -63,7 +63,7 @@ if (typeof document !== 'undefined') {
       return Reflect.apply(listen, globalThis, values);
     },
   });
-  // What a file sets up for all its tests stays.
+  // Listeners that a file adds for all its tests stay.
   beforeEach(() => void listeners.splice(0));
   afterEach(() => {
     cleanup();
@@ -82,14 +82,14 @@ if (typeof document !== 'undefined') {
   });
   const endTimers = () => timers.splice(0).forEach(clearTimeout);
 
-  // A page that is still there draws on when its window has gone.
+  // A page that is still there would go on drawing after its window has gone.
   afterAll(async () => {
     vi.useRealTimers();
     cleanup();
     // Code that a screen has asked for cannot be loaded without the window.
     await vi.dynamicImportSettled();
     endTimers();
-    // Requests that were under way fail meanwhile, and may set new ones. That takes turns, not only time.
+    // Requests that were under way now fail, and may set new timers. That takes several turns, not only time.
     for (let turn = 0; turn < 10; turn++) {
       await wait(10);
       endTimers();

@@ -10,6 +10,6 @@ export const apiErrorText = (
   return `${JSON.stringify({ url, message: message || NO_REASON, statusCode, errorData, isError: true, notSent })}\n`;
 };
 
-/** The same for a request that is not sent, because the broker would misread it. */
+/** The error text of a request that is not sent, because the broker would misread it. */
 export const refusalText = (url: string | undefined, message: string): string =>
   apiErrorText({ url, message, statusCode: 400 });

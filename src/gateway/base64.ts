@@ -5,7 +5,7 @@ export const toBase64 = (text: string): string => {
   return btoa(bytes);
 };
 
-/** The text behind its base64, or nothing when it is none. */
+/** The text that the base64 holds; nothing if it is not the base64 of a text. */
 export const fromBase64 = (base64: string): string | undefined => {
   try {
     const characters = atob(base64);

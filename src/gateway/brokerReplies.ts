@@ -42,7 +42,7 @@ export const catchErrors = (failure: unknown): Partial<ApiError> => {
 export const reasonOf = ({ errorData: said, message }: Partial<ApiError>): string | undefined =>
   said?.description || said?.message || said?.emsg || said?.errors?.[0]?.message || message;
 
-/** Too slow, or asked too often: the same request may be taken later. */
+/** The statuses for "too slow" and "asked too often". The same request may be accepted later. */
 const PUT_OFF = [408, 429];
 
 /** Whether the other side has refused the request, so that it would refuse the same one again. */

@@ -19,8 +19,8 @@ type BrokerRequests = {
 };
 
 /**
- * Every function takes what the channel of its name carries: the main process answers the channel with it, and a
- * page in a plain browser calls it in the channel's place.
+ * Each function takes what the channel of the same name carries. The main process answers the channel with it; a page
+ * in a plain browser has no channels, and calls it directly.
  */
 export const brokerRequests: BrokerRequests = {
   fetchXtsOrder: ({ reqPayload, broker, logContext }) => fetchXtsOrder(reqPayload, broker, logContext),

@@ -15,10 +15,10 @@ interface CallFailure {
 }
 
 const SUBSCRIPTION_PATH = 'instruments/subscription';
-/** Asked so often that log lines would only be in the way. */
+/** Market-data calls are so frequent that their log lines would only be in the way. */
 const isMarketData = (url: string) => url.includes('instruments/quotes') || url.includes(SUBSCRIPTION_PATH);
 const isPriceFeed = (url: string) => url.includes('/pricefeed/');
-/** Of these bodies the log shows the e-mail address alone. */
+/** The log shows only the e-mail address from the body of a sign-in. */
 const isSignIn = (url: string) => url.includes('login') || url.includes('register');
 
 /** Fills the caller's log record and writes the log line of a call that went through. */
@@ -43,7 +43,7 @@ export const reportSuccess = (call: Call, status: number): void => {
   });
 };
 
-/** The same for a call that was refused or not answered. Returns the text to throw. */
+/** Fills the log record and writes the log line of a call that was refused or not answered. Gives the text to throw. */
 export const reportFailure = (
   call: Call,
   { message, statusCode, notSent, ...failure }: CallFailure,
@@ -55,7 +55,7 @@ export const reportFailure = (
   return apiErrorText({ url, message, statusCode, errorData, notSent: notSent || undefined });
 };
 
-/** The same when it was not the call itself that failed. */
+/** Does the same as `reportFailure` when something other than the call itself has failed. */
 export const reportFault = (call: Call, failure: unknown): string => {
   const error = failure instanceof Error ? failure.message : failure;
   noteFailure(call, { error });
@@ -74,14 +74,14 @@ const noteFailure = (call: Call, details: Record<string, unknown>, status?: numb
   });
 };
 
-/** Turns the times at which the request and the user's action began into how long they took. */
+/** Replaces the start times of the request and of the user's action by how long each has taken. */
 const measure = (logContext: LogContext): void => {
   const time = now();
   logContext.latency = time - (logContext.latency ?? 0);
   if (logContext.executedAt !== undefined) logContext.executionTime = time - logContext.executedAt;
 };
 
-/** Below this many free subscriptions the user is told. */
+/** The user is warned when fewer subscriptions than this are left. */
 const SCARCE_SUBSCRIPTIONS = 50;
 
 const checkSubscriptionLimit = (reply: unknown): void => {

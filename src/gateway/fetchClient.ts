@@ -8,7 +8,7 @@ import type { HttpClient } from './records';
 export const fetchClient: HttpClient = {
   send: async ({ method, url, headers, body, timeout }) => {
     try {
-      // Without this, half an address would lead to the server of the page itself.
+      // `new URL` refuses an incomplete address. `fetch` alone would send it to the page's own server.
       const response = await fetch(new URL(url).href, {
         method: method.toUpperCase(),
         headers: Object.entries(headers).filter((header): header is [string, string] => Boolean(header[1])),

@@ -20,7 +20,7 @@ type BrokerHeaders = (token: string | undefined, options: ApiRequestOptions) => 
 
 const defaultsSuffice: BrokerHeaders = () => ({});
 
-/** What each broker wants to see besides the default headers, or in place of them. */
+/** The headers that each broker wants besides the default ones, or in place of them. */
 const brokerHeaders: Record<BrokersAlias, BrokerHeaders> = {
   [BrokersAlias.XTS]: defaultsSuffice,
   [BrokersAlias.PAPERTRADE]: defaultsSuffice,

@@ -27,11 +27,11 @@ import type { LoginError, LoginResult } from './records';
 
 /** How the accounts of one broker server log in. */
 type LoginHandler = {
-  /** Opens the session that the primary account's prices come with. */
+  /** Opens the session for prices, which the primary account alone needs. */
   market?: (account: AccountToLogIn) => Promise<LoginReply | undefined>;
   /** The user types a one-time code, which has to be verified first. */
   is_totp?: true;
-  /** The same with a code that is made from the account's secret. */
+  /** The program makes the one-time code from the account's secret, and has it verified first. */
   is_totp_secret?: true;
   check_error: ReplyChecker;
 } & (
@@ -54,10 +54,10 @@ const greek: LoginHandler = {
   check_error: checkGreekLoginError,
 };
 
-/** Upstox accounts get their session where the broker's login page returns. */
+/** The servers at which the program logs in. Upstox is missing: its session comes when its login page returns. */
 type LoginServer = Exclude<BrokerServerKey, 'Upstox'> | 'XTS-Symphony';
 
-/** By the account's `brokerServer`. */
+/** How accounts log in, by their `brokerServer`. */
 const brokerLoginHandlers: Record<string, LoginHandler | undefined> = {
   'XTS-Symphony': xts,
   'XTS-JainamA': xts,
@@ -99,7 +99,7 @@ const brokerLoginHandlers: Record<string, LoginHandler | undefined> = {
 
 /** Logs an account in at its broker. It never throws: a failure comes back with a text for the user. */
 export const fetchInteractiveLogin = async (form: AccountToLogIn): Promise<LoginResult | LoginError> => {
-  // Saved with the form, the token that a one-time code earns would be sent in place of the next day's code.
+  // The login adds the token for a one-time code. Saved with the form, it would replace the next day's code.
   const account = { ...form };
   const login = await logIn(account);
   return 'isError' in login ? maskRepeated(login, account) : login;
@@ -115,7 +115,7 @@ const logIn = async (account: AccountToLogIn): Promise<LoginResult | LoginError>
 
   try {
     let market_data: LoginReply | undefined = {};
-    // Exits do not wait for the price session that a starting page opens for itself.
+    // A starting page opens its price session by itself, so that exits do not have to wait for it.
     if (account.MarketUrl && handler.market && role === 'primary' && !account.is_preload) {
       market_data = await handler.market(account);
       const refused = handler.check_error(market_data);

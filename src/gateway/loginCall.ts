@@ -20,10 +20,10 @@ export class RefusedLogin extends Error {
   }
 }
 
-/** A server that stands before the broker's own says so, and never of a wrong password. */
+/** With these statuses a server in front of the broker's own says that it is away. No wrong password gives them. */
 const BROKER_AWAY = [502, 503, 504];
 
-/** Whether no whole reply of the broker came to a login: he may have opened a session all the same. */
+/** Whether the broker has given no whole reply to a login. He may still have opened a session. */
 export const isUnanswered = (failure: unknown): boolean => {
   const { isError, statusCode, error } = catchErrors(failure);
   const status = failure instanceof RefusedLogin ? failure.status : statusCode;
@@ -31,7 +31,7 @@ export const isUnanswered = (failure: unknown): boolean => {
   return failure instanceof HttpFailure || (isError === true && !error);
 };
 
-/** For brokers whose login wants headers of its own. Such a call writes no log line. */
+/** Sends the login of a broker that wants special headers for it. The call writes no log line. */
 export const postLogin = async <Reply>(
   account: AccountToLogIn,
   url: string,

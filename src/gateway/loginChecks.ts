@@ -1,7 +1,7 @@
 import type { LoginReply } from './brokers/adapter';
 import type { LoginError } from './records';
 
-/** Tells whether a broker's reply to a login is a refusal, and why. A missing reply is none. */
+/** Tells whether a broker's reply to a login is a refusal, and why. A missing reply is no refusal. */
 export type ReplyChecker = (reply: LoginReply | undefined) => LoginError | undefined;
 
 /** The fields in which the brokers give their reasons. */
@@ -23,7 +23,7 @@ const checker =
   (loginReply) => {
     if (loginReply === undefined) return undefined;
     const reply = loginReply as Refusal;
-    // A text, be it empty, is no session: some page has answered in the broker's place.
+    // A text, even an empty one, is no session: some page has answered in the broker's place.
     const isSession = typeof reply === 'object' && !reply.isError && !isRefusal(reply);
     if (isSession) return undefined;
     const message = String(reasons(reply).find(Boolean) ?? 'An error occurred');

@@ -83,7 +83,7 @@ test('does not stop the program over a long word', () => {
   const text = `code ${'a'.repeat(200_000)}`;
   const start = performance.now();
   expect(maskSecrets(text)).toBe(text);
-  // It takes a few milliseconds. Looked through from each of its letters, it would take half a minute.
+  // Masking takes a few milliseconds. If the text were searched from each of its letters, it would take half a minute.
   expect(performance.now() - start).toBeLessThan(5000);
 });
 
@@ -91,6 +91,6 @@ test('does not stop the program over base64 in many layers', () => {
   const wrap = (text: string) => Array.from({ length: 22 }).reduce<string>(toBase64, text);
   const start = performance.now();
   expect(maskRepeated(wrap('No se55ion'), { token: 'se55ion' })).toBe(wrap(`No ${MASK}`));
-  // It takes a few milliseconds. Were each layer read twice, it would take half a minute.
+  // Masking takes a few milliseconds. If each layer were read twice, it would take half a minute.
   expect(performance.now() - start).toBeLessThan(5000);
 });

@@ -1,7 +1,7 @@
 import { fromBase64, toBase64 } from './base64';
 import { parseBody } from './replyBody';
 
-/** Stands in a log line where a secret was. */
+/** Takes the place of a secret in a log line. */
 export const MASK = '***';
 
 const SECRET_NAMES = [
@@ -44,9 +44,9 @@ const mask = (value: unknown, copies: Map<object, unknown>): unknown => {
   return record;
 };
 
-/** Most texts hold none of this and need no closer look. */
+/** Only a text that matches can hold a secret. Most do not, and need no closer look. */
 const MAY_HOLD_SECRET = new RegExp(`\\b(?:${SECRET_NAMES})\\b|eyJ|create-`, 'i');
-/** Looks for a name only where a word begins: from each of its letters, a long one would be read to its end again. */
+/** Names are looked for only at the start of a word. Otherwise a long word would be read again from each letter. */
 const FORM_FIELD = /(?<![\w-])([\w-]+)=([^&\s]*)/g;
 /** Session tokens begin like this, and so does the base64 of a JSON record. */
 const ENCODED_RECORD = /eyJ[\w+/=.-]*/g;
@@ -70,7 +70,7 @@ const maskJson = (text?: string): string | undefined => {
   return record && JSON.stringify(maskSecrets(record));
 };
 
-/** Nothing when the text is no JSON record or list. */
+/** The record or list that the text holds as JSON; nothing for any other text. */
 const readJson = (text = ''): object | undefined => {
   if (!/^\s*[{[]/.test(text)) return undefined;
   try {
@@ -81,8 +81,9 @@ const readJson = (text = ''): object | undefined => {
 };
 
 /**
- * Base64 as it may stand in a text. That of a JSON record is found also where it follows on a slash. The whole run comes
- * first: cut at one of its own signs, what follows could no longer be read. Then a slash or a hyphen may part it from others.
+ * Patterns that find base64 in a text. All begin anew at "eyJ", as the base64 of a JSON record does. The first takes
+ * the whole run, because base64 that is cut at one of its own signs cannot be read. The second ends at a slash, the
+ * third at a hyphen, since either may also part two pieces.
  */
 const ENCODED = [
   /eyJ[\w+/-]*=*|(?:(?!eyJ)[\w+/-]){6,}=*/g,
@@ -91,8 +92,8 @@ const ENCODED = [
 ];
 
 /**
- * A copy of a refusal in which none of the secrets that were sent stands in the other side's own words, whatever the
- * case of its letters, nor as an address writes them, nor in their base64. What is too short to tell from a word stays.
+ * A copy of a refusal in which the secrets that were sent are masked wherever the other side repeats them: in capitals
+ * or small letters, encoded as in an address, or in base64. A secret that is too short to tell from a word stays.
  */
 export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal => {
   const secrets = secretsIn(sent);
@@ -103,7 +104,7 @@ export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal 
     ENCODED.reduce((masked, run) => masked.replace(run, maskOnce), text.replace(repeated, MASK));
   const maskIn = <Value>(value: Value): Value =>
     JSON.parse(JSON.stringify(value), (_name, part) => (typeof part === 'string' ? maskWords(part) : part));
-  /** Base64 within base64 would otherwise take twice as long or more with each layer. */
+  /** Masked forms of base64 that was read before. Without them, each layer of base64 would at least double the time. */
   const known = new Map<string, string>();
   const maskOnce = (encoded: string): string => {
     const masked = known.get(encoded) ?? maskEncoded(encoded);
@@ -119,7 +120,7 @@ export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal 
   return maskIn(refusal);
 };
 
-/** What is neither letter nor digit may stand there as it is, or as its bytes, such as "%2F"; a space also as a plus. */
+/** Also finds the text as an address encodes it: other signs than letters and digits as "%2F", a space also as "+". */
 const asPattern = (text: string): string =>
   text.replace(/\W/gu, (sign) => {
     const bytes = Array.from(
@@ -135,13 +136,13 @@ const SHORTEST_REPEATED = 4;
 const readForm = (text: string): object | undefined =>
   text.includes('=') ? Object.fromEntries(new URLSearchParams(text)) : undefined;
 
-/** The longest first: another may be a part of it. */
+/** The secrets in what was sent, the longest first, because a shorter one may be a part of it. */
 const secretsIn = (sent: unknown): string[] => {
   const secrets: string[] = [];
   JSON.stringify(sent, (name, value) => {
     if (typeof value !== 'string' && typeof value !== 'number') return value;
     const text = String(value);
-    // Before some sessions stands what kind they are, or whose.
+    // Some session tokens follow a word that names their kind or their owner.
     if (isSecret(name)) secrets.push(text, text.split(/[ :]/).at(-1)!);
     secrets.push(...(text.match(ONE_TIME_CODE) ?? []));
     return readJson(text) ?? readJson(fromBase64(text)) ?? readForm(text);

@@ -61,10 +61,7 @@ const buildBrokerModifyPayload = (change: ModifyOrderRequest, account: BrokerAcc
 export const fetchXtsCancelOrder = async (orderId: OrderId, account: BrokerAccount): Promise<ApiReply> =>
   ask(account, adapterOf(account).cancelOrder(account, orderId));
 
-/**
- * Cancels all open orders in one request where the broker has one, which then names them itself; else the
- * listed ones, all at once.
- */
+/** Cancels all open orders in one request where the broker offers that, else each of the listed ones, all at once. */
 export const fetchXtsCancelAllOrder = async (
   body: XtsCancelAllBody | null,
   account: BrokerAccount,
@@ -117,7 +114,7 @@ const unsupported = ({ brokerName }: BrokerAccount): string => {
   return refusalText(undefined, message);
 };
 
-/** A body that cannot be made without guessing refuses the call, and nothing is sent. */
+/** Makes the body of a call. If that would take guessing, the call is refused and nothing is sent. */
 const build = ({ url }: BrokerCall, body: () => object): object => {
   try {
     return body();
@@ -137,7 +134,7 @@ const ask = async (
   { body, refusal, ...call }: BrokerCall,
   options?: Pick<ApiRequestOptions, 'logContext' | 'needLog' | 'timeout'>,
 ): Promise<ApiReply> => {
-  // Where an account trades is known from its session.
+  // An account gets its trading address with its session.
   if (!/^https?:/.test(call.url)) throw refusalText(call.url, 'The account is not logged in at its broker.');
   const { wrapBody, readReply } = adapterOf(account);
   const reply = await callAPI({

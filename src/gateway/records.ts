@@ -5,7 +5,7 @@ export interface LoginResult {
   /** The broker's own reply. */
   user_session: Record<string, unknown>;
   token_Data: TokenData;
-  /** The reply of the market-data login: empty without one, absent when it failed. */
+  /** The reply of the market-data login: empty if there was no such login, absent if it failed. */
   market_data?: Record<string, unknown>;
 }
 
@@ -15,7 +15,7 @@ export interface LoginError {
   message: string;
   /** The broker's reply or the failure as it came. */
   error?: unknown;
-  /** No whole reply came: the broker may have opened a session all the same, and ended the one of before. */
+  /** No whole reply came. The broker may still have opened a session, and thereby ended the earlier one. */
   isUnanswered?: boolean;
 }
 
@@ -24,7 +24,7 @@ export interface OrderRequest {
   exchangeSegment: 'NSEFO' | 'BSEFO';
   /** The contract's id at the account's broker. */
   exchangeInstrumentID: InstrumentId;
-  /** As the account's broker writes it; it begins with the underlying. */
+  /** The contract's name at the account's broker. It begins with the underlying. */
   tradingSymbol: string;
   orderSide: Side;
   /** In units, not lots. */
@@ -46,7 +46,7 @@ export interface OrderRequest {
   order_id?: number | string;
 }
 
-/** A broker's id of an order. One that a number would round is always text. */
+/** A broker's id of an order. An id with too many digits for a number is always text. */
 export type OrderId = number | string;
 
 /** A change of an order that stands at a broker. Most fields are copied from its order-book row. */
@@ -95,7 +95,7 @@ export interface ApiError {
   statusCode?: number;
   /** The reply's body. */
   errorData?: ApiErrorData;
-  /** What went wrong, where it was not the call itself. */
+  /** What went wrong, if something other than the call itself has failed. */
   error?: unknown;
   isError: true;
   /**
@@ -137,10 +137,10 @@ export interface ApiRequestOptions {
   sid?: string;
   /** The account's label, for the log. */
   account?: string;
-  /** Filled in place. */
+  /** The call fills this record in place. */
   logContext?: LogContext;
   proxyConfig?: ProxyConfig | null;
-  /** In milliseconds; none when absent or 0. */
+  /** In milliseconds; no limit when absent or 0. */
   timeout?: number;
   /** False: a success writes no log line. Default: true. */
   needLog?: boolean;
@@ -149,10 +149,10 @@ export interface ApiRequestOptions {
 export interface HttpRequest {
   method: HttpMethod;
   url: string;
-  /** One without a value is not sent. */
+  /** A header without a value is not sent. */
   headers: Record<string, string | undefined>;
   body?: string;
-  /** In milliseconds; none when absent or 0. */
+  /** In milliseconds; no limit when absent or 0. */
   timeout?: number;
   /** The request gets a connection of its own, which closes after it. */
   newConnection?: boolean;
@@ -167,26 +167,26 @@ export interface HttpReply {
 export interface HttpClient {
   /** Resolves with any whole reply, whatever its status; fails with an `HttpFailure` when none came. */
   send(request: HttpRequest): Promise<HttpReply>;
-  /** The same client by way of a proxy. Absent where requests cannot choose their proxy. */
+  /** A client that sends through the given proxy. Absent where requests cannot choose their proxy. */
   through?(proxy: ProxyConfig): HttpClient;
 }
 
-/** What the process that the gateway runs in hands to it. */
+/** What the gateway gets from the process in which it runs. */
 export interface GatewaySurroundings {
   http: HttpClient;
   log(level: 'info' | 'error', message: string, data: Record<string, unknown>): void;
-  /** The XTS account may subscribe only this many further instruments. */
+  /** Called when the XTS account can subscribe only a few further instruments, with their number. */
   reportSubscriptionLimit(remaining: number): void;
 }
 
 /** One of the broker servers that an account can be at. */
 export interface BrokerServer {
-  /** Its name for the user. */
+  /** The name that the user sees. */
   text: string;
   isIncludesPath: true;
-  /** Its accounts have credentials of their own for market data. */
+  /** Accounts at this server have separate credentials for market data. */
   isMarket: boolean;
-  /** Path of the Socket.IO order stream, from the path of the session's trading address. */
+  /** Makes the path of the Socket.IO order stream from the path of the session's trading address. */
   socketPath: (path: string) => string;
   /** Default addresses; empty where the user or the broker's login gives them. */
   marketUrl: string;

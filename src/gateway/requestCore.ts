@@ -38,7 +38,7 @@ export const isSuccess = ({ status }: HttpReply): boolean => status >= 200 && st
 
 export const statusMessage = ({ status }: HttpReply): string => `The server answered with status ${status}`;
 
-/** A client that goes through the account's proxy; nothing without a proxy and in pages. */
+/** A client that goes through the account's proxy. Nothing if the account has none, and in pages. */
 export const createProxyAgent = async (
   account: Pick<BrokerAccount, 'proxyConfig'>,
 ): Promise<HttpClient | undefined> => throughProxy(account.proxyConfig, 'Proxy agent creation failed');

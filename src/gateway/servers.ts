@@ -67,7 +67,7 @@ export const BrokerServerMapper: Record<string, BrokerServer | undefined> = Obje
   Object.entries(rows).map(([key, row]) => [key, serverOf(key as BrokerServerKey, row)]),
 );
 
-/** At these only the user can log in, on the broker's own page. */
+/** Brokers at which only the user himself can log in, on the broker's own page. */
 const webServers = ['Zerodha', 'Upstox', 'Kambala'] as const satisfies readonly BrokerServerKey[];
 export type WebServer = (typeof webServers)[number];
 

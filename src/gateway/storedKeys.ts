@@ -1,6 +1,6 @@
 import { plainEntry } from '../model/storage/storedKey';
 
-/** Whether a scarce XTS subscription limit is to be reported; false once the user has closed the notice. */
+/** Whether a notice tells that few XTS subscriptions are left; false once the user has closed that notice. */
 export const subscriptionNoticeEntry = plainEntry<boolean>('xts-subscription-notify');
 
 /** How many instruments the XTS account may still subscribe. */

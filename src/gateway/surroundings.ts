@@ -17,7 +17,7 @@ export const outside = (): GatewaySurroundings => {
 export const log = (level: 'info' | 'error', message: string, data: Record<string, unknown>): void =>
   writeLine(level, maskSecrets(message), maskSecrets(data));
 
-/** For lines that hold no secrets any more. A call that has gone through must not fail over its log line. */
+/** Writes a line that holds no secrets any more. It never throws: a call must not fail because of its log line. */
 export const writeLine: GatewaySurroundings['log'] = (level, message, data) => {
   try {
     outside().log(level, message, data);

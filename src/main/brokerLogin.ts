@@ -7,7 +7,7 @@ import { checkWebAddress } from './webAddress';
 const RETURN_PATHS = ['/kambala-redirect', '/zerodha-redirect', '/upstox-redirect'];
 const LOCAL_RETURN_ADDRESS = 'http://localhost:3001';
 
-/** Lets the user log in on the broker's own page and answers what the page came back with. */
+/** Lets the user log in on the broker's own page, and returns what that page's return address carries. */
 export const openBrokerLoginWindow = (
   platform: Platform,
   request: string | BrokerLoginRequest,
@@ -46,7 +46,7 @@ export const openBrokerLoginWindow = (
     });
   });
 
-/** The login address often carries these paths, too, in its query. */
+/** Whether the broker's page returns to the program. Login addresses often have the same paths, but in their query. */
 const isReturnAddress = (address: string) => {
   const [beforeQuery = ''] = address.split('?');
   return RETURN_PATHS.some((path) => beforeQuery.includes(path)) || address.startsWith(LOCAL_RETURN_ADDRESS);
@@ -72,7 +72,7 @@ const autofillBrokerLogin = (view: LoginView, login: BrokerLoginRequest) => {
   view.run(autofillScript(host, login)).catch(() => {});
 };
 
-/** The page's host, where the user's password may be filled in; else nothing. */
+/** The page's host, if the user's password may be filled in there; otherwise nothing. */
 const trustedHost = (pageAddress: string, loginAddress: string) => {
   if (!URL.canParse(pageAddress) || !URL.canParse(loginAddress)) return undefined;
   const { brokerLoginHosts = [], sandboxLoginHost } = deployment().shell;

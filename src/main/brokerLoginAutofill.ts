@@ -4,7 +4,7 @@ import type { BrokerLoginRequest } from '../shell/records';
 
 const CODE_LASTS = 30_000;
 
-/** The one-time code for the time of the call and the next one, where `otp` is the secret that makes them. */
+/** The present one-time code and the next one, if `otp` is the secret that makes them. Otherwise `otp` is the code. */
 const oneTimeCodes = (otp: string): [string, string] => {
   const secret = otp.replace(/\s/g, '');
   if (!/^[A-Z2-7]{16,}=*$/i.test(secret)) return [otp, otp];

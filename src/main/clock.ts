@@ -36,7 +36,7 @@ const runCommand: RunCommand = (command, values) =>
 
 const isWindows = process.platform === 'win32';
 
-/** Only an administrator may list the computer's sessions. */
+/** Asks for the computer's sessions, which Windows lists only for an administrator. */
 export const getSystemPrivileges = async (): Promise<SystemPrivileges> => ({
   isWindows,
   isAdmin: isWindows && (await runCommand('net', ['session'])).exitCode === 0,

@@ -2,7 +2,7 @@ import { connectGateway } from '../gateway';
 import { nodeHttpClient } from '../gateway/main';
 import type { AppWindow } from '../shell/platform';
 
-/** Gives the gateway its way to the outside, and what it has to say to the main page. */
+/** Gives the gateway its way to the outside, and passes its log lines and warnings on to the main page. */
 export const connectMainGateway = (mainWindow: () => AppWindow | undefined): void =>
   connectGateway({
     http: nodeHttpClient,

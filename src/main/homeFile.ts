@@ -2,14 +2,14 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 
-/** Page storage ends with the run; what is to outlive it stands in the home folder. */
+/** The path of a file that has to outlive the run: page storage ends with it. */
 export const homeFile = (name: string): string => join(homedir(), '.pavona', name);
 
-/** Throws for a file that is no JSON. Nothing when there is none. */
+/** The file's content; null when there is no file. Throws for a file that is no JSON. */
 export const readFile = (path: string): unknown =>
   existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : null;
 
-/** A kill in the middle of the write leaves the earlier file whole. */
+/** Writes the file aside first, so that a kill in the middle of the write leaves the earlier file whole. */
 export const replaceFile = (path: string, content: unknown): void => {
   const unfinished = `${path}.${process.pid}`;
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });

@@ -3,8 +3,8 @@ import { dirname, join, sep } from 'node:path';
 import { unzipSync } from 'fflate';
 
 /**
- * Puts the files of the archive in the place of the program's and leaves all others, such as its settings.
- * When one cannot be put in place, those before it are taken back: the program is never a mixture.
+ * Replaces the program's files by those of the archive, and leaves all others, such as the settings. If one file cannot
+ * be replaced, the earlier ones are put back, so that the program is never a mixture of two versions.
  */
 export const installUpdate = (archive: Uint8Array, programFolder: string): void => {
   const unpacked = `${programFolder}.update`;

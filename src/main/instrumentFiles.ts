@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { deployment } from '../model/deployment';
 
 /*
- * The last good instrument files, packed by the page, in the home folder, since page storage ends with the run. The
- * first line of each is the address that it came from: another file store's contracts have other ids.
+ * Keeps the last good instrument files in the home folder, because page storage ends with the run. The page has packed
+ * them. The first line of each file is the address that it came from: in another file store, contracts have other ids.
  */
 
-/** Pages name addresses, never paths. */
+/** Where the file of this address is kept. Pages never name a path, so they can reach no other file. */
 const pathOf = (address: string): string => {
   const folder = `${deployment().model.instrumentFolder}/`;
   const [, name] = /^(\w+)\.json$/.exec(address.startsWith(folder) ? address.slice(folder.length) : '') ?? [];
@@ -24,7 +24,7 @@ export const keepInstrumentFile = async (address: string, content: string): Prom
   await rename(unfinished, path);
 };
 
-/** Null when none is kept. */
+/** The kept file's content; null when there is none. */
 export const keptInstrumentFile = async (address: string): Promise<string | null> => {
   const text = await readFile(pathOf(address), 'utf8').catch((failure: NodeJS.ErrnoException) => {
     if (failure.code === 'ENOENT') return '';

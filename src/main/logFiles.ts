@@ -22,7 +22,7 @@ const ensureLogDirectory = async (path: string) => {
 /** Lines that wait, by file, while an earlier write to the same file is on its way. */
 const waitingLines = new Map<string, string[]>();
 
-/** Appends the lines together, soon. Those of many calls go out in one write. */
+/** Appends the lines soon. The lines of many calls are written together. */
 export const appendAsync = async (path: string, lines: string[]): Promise<void> => {
   if (lines.length === 0) return;
   const waiting = waitingLines.get(path);

@@ -11,7 +11,7 @@ import { wsXtsRegister } from './sockets/register';
 import { disconnectXtsInteractiveSockets } from './sockets/xtsInteractive';
 import { setupAutoUpdater } from './updater';
 
-/** A link that came before there was a window to give it to. */
+/** A link that came before there was a main window. */
 let pendingLink: string | undefined;
 
 const besideAnother: MessageBox = {

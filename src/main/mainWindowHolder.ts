@@ -1,7 +1,7 @@
 import type { Push } from '../shell/channels';
 import type { AppWindow } from '../shell/platform';
 
-/** Lets code that was given no window speak to the main page. What comes before there is one is dropped. */
+/** Lets code that knows no window send to the main page. Messages are dropped while there is no main window. */
 class MainWindowHolder {
   constructor(private readonly mainWindow?: AppWindow) {}
 

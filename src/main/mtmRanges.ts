@@ -1,7 +1,7 @@
 import type { MtmRange, MtmRanges } from '../rules/records';
 import { homeFile, readFile, replaceFile } from './homeFile';
 
-/** It once kept locked profits alone. */
+/** The name is from the time when the file kept only locked profits. */
 const rangesFile = () => homeFile('profit-locks.json');
 
 const isRecord = (content: unknown): content is MtmRanges =>

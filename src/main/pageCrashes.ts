@@ -15,7 +15,7 @@ const hasEnded: MessageBox = {
     'The page keeps crashing, and without it no stop loss, limit or rule acts. Watch your positions at the broker. "OK" tries to start the page once more.',
 };
 
-/** Loads a page anew that has crashed. One that keeps crashing is given up. */
+/** Reloads a page that has crashed. A page that keeps crashing is given up. */
 export const reloadAfterCrash = (window: AppWindow, giveUp: () => void, onReload?: () => void): void => {
   let reloads: number[] = [];
   window.onCrashed(() => {
@@ -27,10 +27,10 @@ export const reloadAfterCrash = (window: AppWindow, giveUp: () => void, onReload
   });
 };
 
-/** The main page holds the stop losses, so its user is told. */
+/** Reloads the main page after a crash, and tells the user, because this page holds the stop losses. */
 export const keepMainPage = (platform: Platform, window: AppWindow): void => {
   const tell = (box: MessageBox) => {
-    // With the page the window has lost the keyboard.
+    // The window has lost the keyboard together with its page.
     window.bringToFront();
     return platform.showMessageBox(window, box);
   };

@@ -1,4 +1,4 @@
-/** Runs the registrations of one group. The first that fails ends its group, and only that. */
+/** Runs the registrations of one group. The first failure ends this group, but no other. */
 export const registerGroup = (name: string, register: () => void): boolean => {
   try {
     register();

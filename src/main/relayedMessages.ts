@@ -45,7 +45,7 @@ const isMultiplierUpdate = recordOf({
   sensex_multiplier: optional(isNumber),
 });
 
-/** What the channels take whose messages go on to another window. */
+/** The checks for those channels whose messages go on to another window. */
 const relayed = {
   'enqueue-snackbar': isNotice,
   'show-snackbar': isNotice,
@@ -67,5 +67,5 @@ const relayed = {
 
 export type RelayedChannel = keyof typeof relayed;
 
-/** One wrong value puts the whole page that draws it on its error screen, the main page with all its stop losses too. */
+/** A wrong value would put the page that draws it on its error screen, even the main page with all its stop losses. */
 export const isTaken = (channel: RelayedChannel, value: unknown): boolean => relayed[channel](value);

@@ -3,7 +3,7 @@ import { now } from '../model/clock';
 import type { SavedLoginEntry } from '../shell/records';
 import { homeFile, readFile, replaceFile } from './homeFile';
 
-/** What a login holds is enciphered by the page. */
+/** The file with the saved logins, whose data the page has enciphered. */
 const savedLoginsFile = () => homeFile('pavona-saved.json');
 
 const keyOf = (email: unknown) => (typeof email === 'string' ? email.trim().toLowerCase() : '');

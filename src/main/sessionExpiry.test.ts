@@ -29,7 +29,7 @@ const startAt = (time: string) => {
   scheduleDailySessionExpiry(platform, window);
 };
 const runUntil = (time: string) => vi.advanceTimersByTimeAsync(Date.parse(time) - Date.now());
-/** Timers stand still meanwhile. */
+/** Moves the clock on without running the timers in between, as when the computer sleeps. */
 const sleepUntil = async (time: string) => {
   vi.setSystemTime(time);
   await vi.advanceTimersByTimeAsync(1000);
@@ -82,7 +82,7 @@ it('waits for nobody when the market is about to open', async () => {
   expect(window.calls).toEqual([]);
   await runUntil('2026-08-12T03:40:01Z');
   expect(window.calls).toEqual(['reload']);
-  // The reload takes the box away.
+  // The reload closes the message box.
   platform.boxes[0]!.close();
   await runUntil('2026-08-12T04:00:00Z');
   expect(refreshes()).toBe(0);

@@ -8,9 +8,9 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 /** 03:00 UTC: 08:30 in India, before the market opens. */
 const EXPIRES_AT = 3 * 60 * MINUTE;
-/** A program that starts this soon after it may still have brought sessions of before. */
+/** The expiry still counts for a program that starts this soon after it, because its sessions may be older. */
 const STILL_COUNTS = 5 * SECOND;
-/** 09:10 to 15:30 in India: the new page is ready when the market opens at 09:15. */
+/** In minutes of the UTC day: 09:10 to 15:30 in India. So the new page is ready when the market opens at 09:15. */
 const SESSIONS_NEEDED = { from: 3 * 60 + 40, until: 10 * 60 };
 
 const askToLogIn: MessageBox = {
@@ -22,8 +22,8 @@ const askToLogIn: MessageBox = {
 let timer: NodeJS.Timeout | undefined;
 
 /**
- * Once a day, by the reference clock, the sessions expire. The page reloads when the user has read that, and by itself
- * shortly before the market opens and while it is open: without sessions no stop loss acts.
+ * Tells the user once a day, by the reference clock, that the sessions have expired, and reloads the page when he has
+ * read it. Shortly before and while the market is open, the page reloads at once: without sessions no stop loss acts.
  */
 export const scheduleDailySessionExpiry = (platform: Platform, mainWindow: AppWindow): void => {
   let reference = { time: 0, at: 0 };
@@ -59,7 +59,7 @@ export const scheduleDailySessionExpiry = (platform: Platform, mainWindow: AppWi
 
 const lastExpiry = (time: number): number => Math.floor((time - EXPIRES_AT) / DAY) * DAY + EXPIRES_AT;
 
-/** True once for every expiry that has passed since the look before, however long ago that was: a computer sleeps. */
+/** Makes a check that is true once after an expiry, even if the last check was long ago: a computer may sleep. */
 export const createExpiryCheck = () => {
   let lastLook: number | undefined;
   let told = 0;

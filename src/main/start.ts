@@ -2,7 +2,7 @@ import { type ClockReading, followClock } from '../model/clock';
 import { applyDeploymentSettings, type DeploymentSettings } from '../model/deployment';
 import { startDesktop, startPageServer } from '../shell/platform/main';
 
-/** The first message to the main process; it does nothing before. */
+/** The first message to the main process, which does nothing before it comes. */
 export interface ProgramStart {
   settings: DeploymentSettings;
   /** The clock to follow, when it is not the system's. Later messages hold only its new readings. */
@@ -21,11 +21,11 @@ export interface ProgramStart {
 
 const start = async (options: ProgramStart) => {
   const { settings, clock, programFolder, browser, headless = false, debuggingPort, link } = options;
-  // A signal that comes before there is a listener would end this process and leave the browser to itself.
+  // Without a listener, a signal would end this process and leave the browser running.
   let quit = (): void => process.exit();
   for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, () => quit());
 
-  // Stop losses, rules and timed orders go by the time of day: here by India's, wherever the computer stands.
+  // Stop losses, rules and timed orders follow the time of day in India, wherever the computer is.
   process.env.TZ = 'Asia/Kolkata';
   applyDeploymentSettings(settings);
   followClock(clock);

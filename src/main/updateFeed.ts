@@ -17,7 +17,7 @@ export interface UpdateRecord {
 
 const PROGRESS_INTERVAL = 200;
 
-/** Reads the feed. A version that is not signed for is refused. */
+/** Reads the feed. Fails for a version without a valid signature. */
 export const readUpdateFeed = async (): Promise<UpdateRecord> => {
   const { updateFeedUrl, updatePublicKey } = deployment().shell;
   const reply = await fetch(updateFeedUrl);

@@ -17,7 +17,7 @@ let folder: string;
 let platform: FakePlatform;
 let window: FakeWindow;
 let server: Server;
-/** What the feed serves: a test damages it. */
+/** What the feed serves. Some tests damage it. */
 let feed: { record: Record<string, unknown>; archive: Uint8Array };
 
 const describeRelease = (version: string, archive: Uint8Array) => {

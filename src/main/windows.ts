@@ -4,7 +4,7 @@ import type { IpcNotice, PositionWindowData, SpotWindowData } from '../shell/rec
 import { reloadAfterCrash } from './pageCrashes';
 import { isTaken, type RelayedChannel } from './relayedMessages';
 
-/** Everything that passes between the main page and the windows beside it goes through here. */
+/** Opens the side windows, and connects them to the main page. All messages between these go through here. */
 export const registerWindowChannels = (platform: Platform, mainWindow: () => AppWindow | undefined): void => {
   registerPayoffWindow(platform, mainWindow);
   registerSpotWindow(platform);
@@ -15,7 +15,7 @@ export const registerWindowChannels = (platform: Platform, mainWindow: () => App
   platform.handle('open-win', (_, hash) => void platform.openWindow({ page: 'index', hash }));
 };
 
-/** Hands a window's message on if it is what the channel takes. */
+/** Passes a window's message on if the channel takes it. */
 const relay = <Channel extends RelayedChannel>(
   platform: Platform,
   channel: Channel,
@@ -25,7 +25,7 @@ const relay = <Channel extends RelayedChannel>(
     if (isTaken(channel, value)) pass(value, from);
   });
 
-/** After every load of the window's page: its start data, then the end of its loading overlay. */
+/** After every load, gives the window's page its start data and then removes the loading overlay. */
 const greet = (window: AppWindow, pushStartData: () => void) => {
   window.onLoaded(() => {
     pushStartData();
@@ -158,7 +158,7 @@ const registerMtmWindow = (platform: Platform) => {
   relay(platform, 'mtmhistory-window-data', (data) => window?.push('receive-in-mtmhistory-window', data));
 };
 
-/** What the user does in a window beside the main one is carried out by the main page. */
+/** Passes on what the user does in a side window, because the main page carries it out. */
 const relayActions = (platform: Platform, mainWindow: () => AppWindow | undefined) => {
   platform.listen('auto-reconcile-clicked', () => mainWindow()?.push('auto-reconcile'));
   platform.listen('refresh-page-clicked', () => mainWindow()?.push('refresh-page'));

@@ -29,11 +29,11 @@ export const followClock = (other?: ClockReading): void => {
 
 const INDIA = -330;
 
-/** Whether this computer shows another time of day than India's. A test market opens by what it shows, wherever it stands. */
+/** Whether this computer's time of day is not India's. A test market does not mind: it opens by the computer's own. */
 export const isAtForeignTime = (): boolean => !scope.pavonaClock && new Date().getTimezoneOffset() !== INDIA;
 
 const DAY_MS = 86_400_000;
-/** Every message of a broker asks for the day several times, and writing a date takes long. */
+/** The day that was asked for last. Each broker message asks for it several times, and formatting a date is slow. */
 let last = { day: Number.NaN, name: '' };
 
 /** The UTC day, YYYY-MM-DD, under which histories are kept. */

@@ -3,7 +3,7 @@ import { now } from './clock';
 let keys = 0;
 
 /**
- * The key of a notice that is shown also while another with the same words stands. The side windows may still show those of the
- * last page.
+ * A new key for a notice, so that it is shown also while another notice with the same words stands. The time keeps it
+ * apart from notices of the last page, which the side windows may still show.
  */
 export const freshKey = (): string => `notice-${now()}-${++keys}`;

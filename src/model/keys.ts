@@ -24,11 +24,11 @@ export const mtmHistoryKey = (day: string, accountId: number) =>
 export const backupMtmHistoryKey = (day: string, accountId: number) =>
   cacheKey<MtmPoint[]>()('backup-mtm-history', day, accountId);
 
-/** The whole day, at most one sample a minute. */
+/** The samples of the whole day, at most one a minute. */
 export const indexMetricsHistoryKey = (day: string, underlying: string) =>
   cacheKey<IndexMetricsSample[]>()('index-metrics-history', day, underlying);
 
-/** All entries of every day and account, or underlying. */
+/** Partial keys that match the entries of all days, for every account or every underlying. */
 export const allMtmHistoryKey = ['mtm-history'] as const;
 export const allIndexMetricsHistoryKey = ['index-metrics-history'] as const;
 
@@ -42,12 +42,12 @@ export const xtsMarketSessionKey = cacheKey<XtsMarketSession>()('auth', 'xts', '
 
 export interface PositionsStory {
   data: PositionsStoryRow[];
-  /** By it orders for all accounts are decided, where the primary hides what was carried overnight and this account shows it. */
+  /** Set where the primary hides overnight positions that `data` shows: orders for all accounts go by these rows. */
   ofToday?: PositionsStoryRow[];
-  /** The day on which the broker has listed them while the market was open, '' before that; on paper that of the last look. */
+  /** Day of the broker's last list while the market was open, '' before the first. On paper, day of the last build. */
   tradingDay?: string;
 }
 
-/** Every reader of positions reads here. The paper-trade account has the id -1. */
+/** Everything that reads an account's positions reads this entry. The paper-trade account has the id -1. */
 export const positionsStoryKey = (accountId: number) =>
   cacheKey<PositionsStory>()('positionsStory', accountId);

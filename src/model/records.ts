@@ -1,4 +1,4 @@
-/** The broker kinds: what an account's `brokerName` holds and every per-broker table is keyed by. */
+/** The kinds of broker: an account's `brokerName` holds one of them, and every per-broker table has them as keys. */
 export const BrokersAlias = {
   XTS: 'xts',
   MULTITRADE: 'multitrade',
@@ -12,7 +12,7 @@ export const BrokersAlias = {
 } as const;
 export type BrokersAlias = (typeof BrokersAlias)[keyof typeof BrokersAlias];
 
-/** Those at which real money is traded. */
+/** The brokers at which real money is traded. */
 export type LiveBrokerKind = Exclude<BrokersAlias, typeof BrokersAlias.PAPERTRADE>;
 
 /** The program's own name of an option: "NIFTY 28AUG2025 CE 24500". */
@@ -37,7 +37,7 @@ export interface ContractExpiration {
 /** Underlying name to its contracts, nearest first. */
 export type ContractExpirations = Record<string, ContractExpiration[]>;
 
-/** The options of each broker, as its instrument file gives them, reduced to the fields that the program reads. */
+/** One option in the XTS instrument file. This record and those below hold only the fields that the program reads. */
 export interface XtsInstrument {
   Name: string;
   /** The same text as the contract's `expiry`. */
@@ -121,25 +121,25 @@ export interface KambalaInstrument extends GreekInstrument {
   TradingSymbol: string;
 }
 
-/** One broker's instruments with the look-ups that every order needs; none of them walks the list. */
+/** One broker's instruments, with the look-ups that every order needs. No look-up walks through the list. */
 export interface InstrumentList<Instrument> {
   /** In the order of the file. */
   readonly rows: readonly Instrument[];
-  /** Known at once: `rows` may have to be indexed first. */
+  /** Answers at once, while the first use of `rows` may have to index the list. */
   readonly isEmpty: boolean;
   /** The first row of that symbol. */
   bySymbol(symbol: TradingSymbol): Instrument | undefined;
   /** The first row with that id; a number and its text are the same id. */
   byId(id: InstrumentId | null | undefined): Instrument | undefined;
-  /** The first row that the broker itself calls so. */
+  /** The first row that has this name at the broker. */
   byBrokerSymbol(symbol: string): Instrument | undefined;
-  /** All rows of one contract, in the order of the file. `expiry` is the symbol's word: "28AUG2025". */
+  /** All rows of one contract, in the order of the file. `expiry` is written as in a symbol: "28AUG2025". */
   ofContract(underlying: string, expiry: string): readonly Instrument[];
   /** The broker's id of the row. */
   idOf(row: Instrument): InstrumentId;
   /** The program's own name of the row. */
   symbolOf(row: Instrument): TradingSymbol;
-  /** What the broker itself calls the row. */
+  /** The row's name at the broker. */
   brokerSymbolOf(row: Instrument): string;
 }
 
@@ -173,21 +173,21 @@ export interface PriceRuleRow {
   selectedRollingOption: string;
   /** For the calls: the limit of a price check, the width of a price action's band. */
   upperBound: string;
-  /** The same for the puts. */
+  /** For the puts: the limit of a price check, the width of a price action's band. */
   lowerBound: string;
   /** Price difference: the strikes of both legs, "24500-NIFTY". */
   ceStrike: string;
   peStrike: string;
-  /** Their ids; 0 while unknown. */
+  /** Price difference: the ids of both legs; 0 while unknown. */
   ceInstrumentId: InstrumentId;
   peInstrumentId: InstrumentId;
   diffType: string;
   difference: string;
-  /** The difference after the rule has last moved. */
+  /** The price difference between the legs after the rule has last moved to another strike. */
   currentDifference?: number;
   /** Price difference: the underlying; empty for the selected one. */
   instrumentName: string;
-  /** The strikes that a saved rule was made with while it is edited, else "0". */
+  /** While a saved rule is edited: the strikes under which it is stored. Otherwise "0". */
   oldCeStrike: string;
   oldPeStrike: string;
   /** Range check: strike offsets such as "OTM+2". */
@@ -279,7 +279,7 @@ export interface TokenData {
   sid?: string;
   /** Which order-update server serves a Kotak account. */
   hsServerId?: string;
-  /** A record as the login gives it, JSON text as the account service keeps it. */
+  /** The login gives a record, the account service keeps it as JSON text. */
   extra_data?: GreekExtraData | string;
   /** The user's own token at the account service; paper trading only. */
   access_token?: string;
@@ -323,9 +323,9 @@ export interface BrokerAccount {
   isClient?: Flag;
   /** Direct market access: the broker knows the client by the session. */
   isDealerClient?: Flag;
-  /** 0: modifying and cancelling have to name the client. */
+  /** 0: requests that modify or cancel an order have to name the client. */
   isInvestorClient?: Flag;
-  /** The funds are asked for `client_code` instead of the user. */
+  /** The broker is asked for the funds of `client_code` instead of those of the user. */
   isBalanceForClient?: Flag;
   /** The price packets follow record layout 4. */
   isBinaryV4?: Flag;
@@ -334,21 +334,21 @@ export interface BrokerAccount {
 
   /** 1: a family account that is enabled. */
   copyTradeStatus?: Flag;
-  /** The program's own orders are copied from the primary's trade updates, too. */
+  /** The family copies all fills of the primary, also those of the program's own orders. */
   isDirectCopy?: Flag;
-  /** Copies whose quantity comes out below one lot are placed all the same. */
+  /** A copy of less than one lot is placed as one lot instead of being left out. */
   thirdPartyLowerCopy?: Flag;
-  /** How much of the primary's quantity is copied. */
+  /** The factor between the primary's quantity and that of a copy. */
   multiplier?: number | null;
-  /** In place of `multiplier` for NIFTY; nothing or 0: `multiplier` holds. */
+  /** The multiplier for NIFTY. Where it is missing or 0, `multiplier` applies. */
   nifty_multiplier?: number | null;
-  /** In place of `multiplier` for SENSEX; nothing or 0: `multiplier` holds. */
+  /** The multiplier for SENSEX. Where it is missing or 0, `multiplier` applies. */
   sensex_multiplier?: number | null;
   /** By how many strikes copied orders are shifted. */
   copy_to?: number | null;
-  /** Most orders in one second; nothing or 0: no limit. */
+  /** The most orders in one second; no limit when missing or 0. */
   rate_limit?: number | null;
-  /** Loss and profit, in rupees, at which the account leaves all positions. */
+  /** Loss and profit, in rupees, at which the account exits all its positions. */
   sl?: number | null;
   target?: number | null;
 
@@ -358,19 +358,19 @@ export interface BrokerAccount {
   /** The account's own id, kept while `id` is that of paper trading. */
   masterId?: number;
 
-  /** What only a login reads. */
+  /** This field and those below are read only by a login. */
   password?: string;
   /** The code that the user typed. */
   totp?: string;
   /** The secret from which codes are made. */
   totp_secret?: string;
-  /** An XTS access token that a one-time code has earned. */
+  /** The XTS access token that the broker gives in return for a one-time code. */
   accessToken?: string;
-  /** A page starts: it opens its price session by itself, and AngelOne's session is renewed without a code. */
+  /** The program logs in by itself: AngelOne's session is renewed without a code; the page opens the price session. */
   is_preload?: boolean;
   request_token?: string;
   checksum?: string;
-  /** Kambala: what its login page came back with. */
+  /** Kambala: what its login page gave when it returned to the program. */
   payload?: { code: string; checksum: string };
 }
 
@@ -384,7 +384,7 @@ type ShownField =
   | 'client_code'
   | 'copyTradeStatus';
 
-/** An account as the windows beside the main one know it. No whole account fits here: that would take its secrets along. */
+/** An account as the side windows know it. The type takes no whole account, so that no secrets reach those windows. */
 export type ShownAccount = Pick<BrokerAccount, ShownField> & {
   [Kept in Exclude<keyof BrokerAccount, ShownField>]?: never;
 };
@@ -419,7 +419,7 @@ export type BrokerServerKey =
   | 'Zerodha'
   | 'Kambala';
 
-/** The primary account's session together with what names the user there. */
+/** The primary account's session, together with the fields that name the user at the broker. */
 export interface XtsMarketSession extends TokenData {
   market_url?: string;
   client_code?: string;
@@ -444,28 +444,28 @@ export interface PositionsStoryRow {
   /** A whole number as text, and compared as text. */
   strikePrice: string;
   tradingSymbol: string;
-  /** At the account's own broker. */
+  /** The option's id at the account's own broker. */
   instrumentId: InstrumentId;
-  /** At the primary account's broker, whose prices value the row; 0 or absent when that broker lacks it. */
+  /** The option's id at the primary's broker, whose prices value the row; 0 or absent if that broker lacks it. */
   marketFeedId?: InstrumentId;
   /** Above 0 long, below 0 short, 0 flat. */
   netQuantity: number;
-  /** Not only what is closed: all that was bought, carried in and today. */
+  /** All units that were bought, carried in and today, not only those that are closed. */
   closedBuyQuantity: number;
-  /** All that was sold, likewise. */
+  /** All units that were sold, carried in and today. */
   closedSellQuantity: number;
   avgBuyPrice: number;
   avgSellPrice: number;
   /** The average price of the open side; 0 when flat. */
   openTradePrice: number;
-  /** In rupees, what a closed position has brought; 0 while any of it is open, also for the part that is closed. */
+  /** Profit of a closed position, in rupees. While any of it is open this is 0, also for the part that is closed. */
   realizedMtm: number;
   /** The broker's own word for the exchange segment. */
   exchangeSegment: string;
-  /** One strike further out of the money; empty when flat, as are the next fields. */
+  /** The option one strike further out of the money. This field and those below are empty when the row is flat. */
   moveAwayTradingSymbol: string;
   moveAwayInstrumentId: InstrumentId;
-  /** One strike nearer the money. */
+  /** The option one strike nearer the money. */
   closeAwayTradingSymbol: string;
   closeAwayInstrumentId: InstrumentId;
   moveToStrikes: MoveToStrike[];

@@ -25,7 +25,7 @@ export const storedDefaultRule = encipheredEntry<string>('rule');
 /** Whether the option chain shows its open-interest columns. */
 export const storedOiFlag = encipheredEntry<boolean>('oiFlag');
 
-/** Which expiries the positions screen shows: "UNDERLYING::DDMONYYYY" to shown or not. */
+/** Whether the positions screen shows an expiry, by "UNDERLYING::DDMONYYYY". */
 export const storedExpiryFilters = plainEntry<Record<string, boolean>>('position_expiry_filters');
 
 export const storedBrokerColumns = plainEntry<BrokerColumnSetting[]>('brokerwise_positions_columns');

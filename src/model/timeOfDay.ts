@@ -19,13 +19,13 @@ export const clockText = (time: number): string => {
   return textOf(date.getHours(), date.getMinutes(), date.getSeconds());
 };
 
-/** That time of today, in milliseconds since 1970; not a number for a text that is no time. */
+/** Today at the given time, in milliseconds since 1970; not a number for a text that is no time. */
 export const timeToday = (text: string): number => {
   const time = readTime(text);
   return time ? new Date(now()).setHours(...time, 0) : Number.NaN;
 };
 
-/** Nobody trades at night: an hour before 9 or after 19 means the other half of the day. Nothing for no time. */
+/** Moves an hour before 9 or after 19 to the other half of the day: nobody trades at night. Nothing for no time. */
 export const intoTradingHours = (text: string): string | undefined => {
   const time = readTime(text);
   if (!time) return undefined;

@@ -1,9 +1,9 @@
-/** Work of a page that must not hold up clicks and prices for longer than this. */
+/** The longest time for which a page's background work may hold up clicks and prices. */
 const SLICE_MS = 8;
 
 let sliceEnd = 0;
 
-/** Resolves once everything that waits already has had its turn. Chromium has tasks without a timer's delay. */
+/** Resolves once all work that waits already has had its turn. Chromium's scheduler spares a timer's delay. */
 export const nextTask = (): Promise<void> =>
   'scheduler' in globalThis ? scheduler.postTask(() => {}) : new Promise((resolve) => setTimeout(resolve));
 
@@ -11,7 +11,7 @@ export const nextTask = (): Promise<void> =>
 export const whenIdle = (): Promise<void> =>
   'scheduler' in globalThis ? scheduler.postTask(() => {}, { priority: 'background' }) : nextTask();
 
-/** Awaited between the steps of long work: lets the page go on when all such work together has had its slice. */
+/** Await this between the steps of long work. The page goes on once all long work together has used up its slice. */
 export const pauseWhenDue = async (): Promise<void> => {
   if (performance.now() > sliceEnd) {
     await nextTask();

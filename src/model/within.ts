@@ -1,4 +1,4 @@
-/** Fails when the work takes longer than that many milliseconds. The work itself goes on. */
+/** Fails when the work takes longer than the given milliseconds. The work itself goes on. */
 export const within = <Result>(milliseconds: number, work: Promise<Result>): Promise<Result> =>
   new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error('No answer in time.')), milliseconds);

@@ -9,7 +9,7 @@ import type { AccountRequests } from './account/channels';
 import type { LoggingMessages, LoggingPushes } from './logging/channels';
 import type { ShellMessages, ShellPushes, ShellRequests } from './shellChannels';
 
-/** A page asks, the main process answers: channel name to a function from the values to the answer. */
+/** Requests of a page that the main process answers. Each channel has a function from its values to the answer. */
 export interface RequestChannels
   extends GatewayRequests,
     MarketDataRequests,
@@ -17,14 +17,14 @@ export interface RequestChannels
     AccountRequests,
     ShellRequests {}
 
-/** A page tells the main process something: channel name to the values. */
+/** Messages from a page to the main process that need no answer. Each channel has the list of its values. */
 export interface OneWayChannels
   extends MarketDataMessages,
     OrderUpdatesMessages,
     LoggingMessages,
     ShellMessages {}
 
-/** The main process tells a page something: channel name to the values. */
+/** Messages from the main process to a page. Each channel has the list of its values. */
 export interface PushChannels extends MarketDataPushes, OrderUpdatesPushes, LoggingPushes, ShellPushes {}
 
 /** Pushes to one window; a push to a window that is gone is dropped. */

@@ -12,7 +12,7 @@ export const MAIN_PROCESS_RECONNECTION = {
 
 /**
  * Connects to an XTS server at once, and again by itself whenever the connection is lost. As a web socket from the
- * start: it follows no redirect, which would hand the session to another host.
+ * start it follows no redirect, which would hand the session to another host.
  */
 export const openEventSocket = (
   address: string,

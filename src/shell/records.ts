@@ -60,7 +60,7 @@ export type PositionWindowLiveData = Partial<
   Pick<PositionWindowData, 'brokerData' | 'indexContractExpirations' | 'userSettings'>
 >;
 
-/** Start data and live data of the MTM history window alike. */
+/** The data with which the MTM history window starts, and also what it hears later. */
 export interface MtmChartWindowData {
   theme: ThemeMode;
   /** The account whose history is shown. */
@@ -139,7 +139,7 @@ export interface SavedLoginEntry {
   updatedAt: number;
 }
 
-/** Anything else than these is written to the file as it is. */
+/** Saves or deletes one login. Any other value is written to the file as it is. */
 export type SavedLoginCommand =
   { action: 'save'; email: string; data: string } | { action: 'delete'; email: string };
 

@@ -5,7 +5,7 @@ export interface ShellSettings {
   timeHelpUrl: string;
   /** Address of the JSON record that names the newest version. Empty: the program never updates itself. */
   updateFeedUrl: string;
-  /** Public Ed25519 key, as PEM text, that every update must be signed for. */
+  /** Public Ed25519 key, as PEM text, by which the signature of every update is checked. */
   updatePublicKey: string;
   /** Hosts, besides that of the login address itself, on which a broker asks for user id, password and code. */
   brokerLoginHosts?: string[];

@@ -50,15 +50,15 @@ export interface ShellRequests {
   'get-pavona-saved': () => unknown;
   'delete-pavona-saved': (email: string) => boolean;
 
-  /** What the MTM has been on the last day on which a limit or a rule acted by it. */
+  /** Each account's lowest and highest MTM, on the last day on which a limit or a rule acted by it. */
   'get-mtm-ranges': () => MtmRanges;
   'keep-mtm-range': (accountId: number, range: MtmRange) => void;
 
   /** Content of an instrument file. */
   fetchJson: (address: string) => unknown;
-  /** Keeps a good instrument file, packed, for the starts to come. */
+  /** Keeps a good instrument file, packed, for later starts. */
   keepInstrumentFile: (address: string, content: string) => void;
-  /** Null when none is kept. */
+  /** The kept instrument file; null when there is none. */
   keptInstrumentFile: (address: string) => string | null;
 }
 
@@ -86,7 +86,7 @@ export interface ShellMessages {
   'send-notification': [notification: { title: string; message: string }];
   /** The main page has ended its start-up load. */
   removeLoading: [];
-  /** Until when positions may be open that lose their stop losses, targets, rules or exits with the program; 0 for none. */
+  /** Until when positions may be open whose stop losses, targets, rules or exits end with the program; 0 for none. */
   'watched-until': [time: number];
 }
 
@@ -111,11 +111,11 @@ export interface ShellPushes {
   'broker-multiplier': [change: MultiplierChange];
   'mtmhistory-selected-broker': [accountId: string | number];
   'enqueue-snackbar': [notice: IpcNotice | string];
-  /** Windows listen for it too; every notice arrives as "enqueue-snackbar". */
+  /** Windows also listen on this channel, but every notice arrives as "enqueue-snackbar". */
   'show-snackbar': [notice: IpcNotice | string];
 
   'update-status': [status: UpdateStatus];
   'download-progress': [progress: DownloadProgress];
-  /** An XTS subscription left fewer than 50 free. */
+  /** After an XTS subscription, fewer than 50 further ones are left. */
   'xts-subscription-notify': [notice: { message: string; remainingLimit: number }];
 }

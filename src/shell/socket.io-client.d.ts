@@ -2,7 +2,7 @@ declare module 'socket.io-client' {
   export interface EventSocketOptions {
     path: string;
     query: Record<string, string>;
-    /** Without it, sockets to one server share a connection and with it the query. */
+    /** Without this option, sockets to the same server share one connection, and so the same query. */
     forceNew: boolean;
     /** Tried in this order. */
     transports: ('polling' | 'websocket')[];

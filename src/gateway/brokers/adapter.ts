@@ -5,7 +5,7 @@ import type { ApiRequestOptions, ModifyOrderRequest, OrderId, OrderRequest } fro
 export interface BrokerCall
   extends Pick<ApiRequestOptions, 'method' | 'url' | 'authToken' | 'isBearer' | 'sid'> {
   body?: object;
-  /** The broker's reason, empty when it gives none, where a reply of status 200 is a refusal. */
+  /** The broker's reason, if a reply of status 200 is a refusal. The text is empty when the broker gives none. */
   refusal?: (reply: unknown) => string | undefined;
 }
 
@@ -24,7 +24,7 @@ export interface BrokerAdapter {
   modifyBody?: (change: ModifyOrderRequest, account: BrokerAccount) => object;
   modifyOrder?: (account: BrokerAccount, change: ModifyOrderRequest) => BrokerCall;
   cancelOrder: (account: BrokerAccount, orderId: OrderId) => BrokerCall;
-  /** Where an order of a list is cancelled in a slightly other form than a single one. */
+  /** Cancels one order of a list, where that takes a slightly different request than a single order. */
   cancelListedOrder?: (account: BrokerAccount, orderId: OrderId) => BrokerCall;
   /** All orders in one request; brokers without it cancel a list one by one. */
   cancelAllOrders?: (account: BrokerAccount, body: object | null) => BrokerCall;

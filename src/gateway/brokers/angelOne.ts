@@ -77,7 +77,7 @@ const apiKey = (account: BrokerAccount) => ({ sid: account.InteractiveApiKey });
 
 const NO_ADDRESS = '127.0.0.1';
 
-/** The login names the client's public address; without an answer from the echo service it does without. */
+/** The addresses that a login names. Without an answer from the echo service, 127.0.0.1 stands for the public one. */
 const getClientNetworkInfo = async () => {
   const info = { PublicIP: NO_ADDRESS, LocalIP: NO_ADDRESS, MACAddress: '00:00:00:00:00:00' };
   try {

@@ -4,14 +4,14 @@ import type { ModifyOrderRequest } from '../records';
 /** Most brokers take every value as text. */
 export const text = (value: unknown, absent = ''): string => String(value ?? absent);
 
-/** An order type follows from the price alone: a limit order has one. */
+/** Whether an order at this price is a limit order. The price alone decides that. */
 export const hasLimit = (price: number): boolean => price > 0;
 
 export const limitOrMarket = (price: number): 'LIMIT' | 'MARKET' => (hasLimit(price) ? 'LIMIT' : 'MARKET');
 
 /**
- * Whether an order that stands at a broker is at BSE. Order books write the segment in many ways; where it says
- * nothing, the underlying at the head of the symbol does.
+ * Whether an order that stands at a broker is at BSE. Order books write the segment in many ways. Where it does not
+ * tell, the underlying at the start of the symbol decides.
  */
 export const isAtBse = ({ exchangeSegment, tradingSymbol }: ModifyOrderRequest): boolean => {
   const segment = text(exchangeSegment).toUpperCase().replace('_', '');

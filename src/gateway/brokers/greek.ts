@@ -8,7 +8,7 @@ import { log } from '../surroundings';
 import type { AccountToLogIn, BrokerAdapter, BrokerCall, LoginReply } from './adapter';
 import { hasLimit, LOGIN_TIMEOUT, text } from './fields';
 
-/** A dealer's login speaks base64, in bodies, queries and replies alike. */
+/** For a dealer's login, bodies, queries and replies are all in base64. */
 const wrapBody = (body: object, { isDealer }: AccountToLogIn): object | string =>
   isOn(isDealer) ? toBase64(JSON.stringify(body)) : body;
 
@@ -103,7 +103,7 @@ const envelope = (streaming_type: string, data: Record<string, unknown>) => ({
   request: { data, response_format: 'json', request_type: 'subscribe', streaming_type },
 });
 
-/** What the login has said about the session. */
+/** The session record that the login has given. */
 export const greekSession = (account: BrokerAccount): GreekExtraData => {
   const { extra_data } = account.token ?? {};
   return typeof extra_data === 'string' ? JSON.parse(extra_data || '{}') : (extra_data ?? {});
@@ -214,7 +214,7 @@ export const greekLogin = async (account: AccountToLogIn): Promise<LoginReply> =
   return login;
 };
 
-/** Asked in plain JSON, by dealers too. A login does without the codes when they cannot be had. */
+/** This call uses plain JSON, also for dealers. If it fails, the login goes on without the client codes. */
 const fetchClientCodes = async (
   account: AccountToLogIn,
   authToken?: string,

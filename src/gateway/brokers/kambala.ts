@@ -72,7 +72,7 @@ const refusal = (reply: unknown): string | undefined => {
   return stat === 'Not_Ok' ? text(emsg) : undefined;
 };
 
-/** The form of an account keeps the user's id in the one or the other field. */
+/** The user's id. The form of an account may keep it in either field. */
 const userId = (account: AccountToLogIn): string => text(account.interactiveUserId || account.marketUserId);
 
 /** The account's own address, else the broker's. */
@@ -94,7 +94,7 @@ type KambalaReply = LoginReply & {
   refresh_token?: string;
 };
 
-/** Exchanges the code, with which the broker's login page came back, for a session. */
+/** Exchanges the code from the broker's login page for a session. */
 export const kambalaLogin = async (account: AccountToLogIn): Promise<LoginReply> => {
   const url = `${kambalaAddress(account)}/GenAcsTok`;
   const headers = { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' };

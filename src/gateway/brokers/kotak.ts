@@ -120,7 +120,7 @@ export const kotakLogin = async (account: AccountToLogIn): Promise<LoginReply> =
   }
 };
 
-/** With the country's prefix and without leading zeros. */
+/** The mobile number with the country's prefix and without leading zeros. */
 const mobileNumber = ({ marketUserId }: AccountToLogIn): string => {
   if (!marketUserId) throw new Error('The account has no mobile number.');
   return marketUserId.startsWith('+91') ? marketUserId : `+91${marketUserId.replace(/^0+/, '')}`;

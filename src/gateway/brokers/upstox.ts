@@ -2,7 +2,7 @@ import { deployment, shortenOrderTag } from '../../model';
 import type { BrokerAdapter } from './adapter';
 import { limitOrMarket } from './fields';
 
-/** Upstox: orders and everything else have addresses of their own. Its login ends at the account service. */
+/** Upstox has one address for orders and another for everything else. Its login ends at the account service. */
 export const upstox: BrokerAdapter = {
   orderBody: (order) => ({
     quantity: order.orderQuantity,

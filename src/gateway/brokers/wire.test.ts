@@ -60,7 +60,7 @@ describe.each(
 
     if (expected.failure) expect(catchErrors(await answer.catch(String))).toMatchObject(expected.failure);
     else expect(await answer).toMatchObject(expected.answer ?? { data: {} });
-    // It may be saved afterwards.
+    // The call must not change the account, because the caller may save it afterwards.
     expect(broker).toEqual({ ...account, ...own });
     expect(requests).toEqual(
       expected.sent.map(({ to, headers: own, body }) => ({

@@ -64,7 +64,7 @@ export const xts: BrokerAdapter = {
   }),
 };
 
-/** The account trades for a client whom the session does not name. */
+/** Whether the account trades for a client whom the session does not name. */
 const mustNameClient = ({ isInvestorClient }: BrokerAccount): boolean =>
   isInvestorClient != null && !isOn(isInvestorClient);
 
@@ -86,8 +86,8 @@ export interface HostLookupResult {
 }
 
 /**
- * Most XTS brokers do not publish where an account trades: their lookup service tells. Accounts that name the
- * trading address itself get no usable answer, and keep it.
+ * Asks the broker's lookup service where the account trades, because most XTS brokers do not publish that. An account
+ * that names the trading address itself gets no usable answer, and keeps its address.
  */
 export const xtsHostLookup = async (account: AccountToLogIn): Promise<HostLookupResult> => {
   const { InteractiveUrl = '', MarketUrl, proxyConfig } = account;
@@ -110,7 +110,7 @@ export const xtsHostLookup = async (account: AccountToLogIn): Promise<HostLookup
   }
 };
 
-/** Opens the session that prices come with. The account trades without it, too. */
+/** Opens the session for prices. The account can trade without it. */
 export const xtsMarketLogin = async (account: AccountToLogIn): Promise<XtsReply | undefined> => {
   const { MarketUrl, MarketApiKey, MarketSecretKey, proxyConfig } = account;
   const data = { appKey: MarketApiKey, secretKey: MarketSecretKey, source: 'WebAPI' };
@@ -126,7 +126,7 @@ export const xtsMarketLogin = async (account: AccountToLogIn): Promise<XtsReply 
   }
 };
 
-/** Opens the session that orders go out with. */
+/** Opens the session for orders. */
 export const xtsInteractiveLogin = async (
   account: AccountToLogIn,
   { uniqueKey, connectionString, failure }: HostLookupResult,
@@ -157,7 +157,7 @@ export const xtsInteractiveLogin = async (
   return reply;
 };
 
-/** Turns a one-time code into the access token that the session request of some brokers must bring. */
+/** Turns a one-time code into the access token that some brokers want with the session request. */
 export const verifyXtsCode = async (account: AccountToLogIn, pin: string): Promise<string | undefined> => {
   const { InteractiveUrl, marketUserId, InteractiveApiKey, password, proxyConfig } = account;
   const reply = await callAPI<XtsReply>({
@@ -169,7 +169,7 @@ export const verifyXtsCode = async (account: AccountToLogIn, pin: string): Promi
   return reply.result?.accessToken;
 };
 
-/** Lookup and session in one, for an address and a pair of keys without an account. */
+/** Looks up the trading address and opens a session there, for a pair of keys that belongs to no account yet. */
 export const authenticateInteractiveXts = async ({
   url,
   appKey,

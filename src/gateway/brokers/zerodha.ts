@@ -41,12 +41,12 @@ export const zerodha: BrokerAdapter = {
   balance: () => ({ method: 'get', url: address('/user/margins') }),
 };
 
-/** The broker refuses a market order without it; -1 leaves the band to the broker. */
+/** The broker refuses a market order without this field; -1 lets the broker choose the price band. */
 const marketProtection = (orderType: string) => (orderType === 'MARKET' ? { market_protection: -1 } : {});
 
 const address = (path: string): string => `${deployment().gateway.zerodha_url}${path}`;
 
-/** Exchanges the request token, with which the broker's login page came back, for a session. */
+/** Exchanges the request token from the broker's login page for a session. */
 export const zerodhaSessionToken = async (account: AccountToLogIn): Promise<LoginReply> => {
   const { InteractiveApiKey, checksum, request_token, proxyConfig } = account;
   const reply = await callAPI<

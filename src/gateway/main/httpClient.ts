@@ -18,7 +18,7 @@ const connections = {
 const single = { ...connections, pipelining: 0 };
 const tls = { rejectUnauthorized: true };
 
-/** Heeds the proxy settings of the system, except on the way through an account's own proxy. */
+/** Follows the proxy settings of the system, unless a request goes through an account's own proxy. */
 export const createHttpClient = (): HttpClient => {
   const proxied = new Map<string, HttpClient>();
   const route = { noProxy: hostsWithoutProxy(), connect: tls };
@@ -36,7 +36,7 @@ export const createHttpClient = (): HttpClient => {
   };
 };
 
-/** Those that the system names, and this machine, which a proxy takes for itself. */
+/** Hosts that the system reaches without a proxy, and this machine: a proxy would take "localhost" for itself. */
 const hostsWithoutProxy = () => {
   const named = process.env.no_proxy ?? process.env.NO_PROXY ?? '';
   return named === '*' ? named : `${named},localhost,127.0.0.1,[::1]`;
@@ -86,7 +86,7 @@ const exchange = (dispatcher: Dispatcher, request: HttpRequest): Promise<HttpRep
       },
       {
         onRequestStart: (controller) => {
-          // It was reported as not sent, so it must not leave any more.
+          // The request was reported as not sent, so it must not leave any more.
           if (isLate) return controller.abort(new Error());
           sending = controller;
         },

@@ -1,4 +1,4 @@
 import { createHttpClient } from './httpClient';
 
-/** The HTTP client of the main process; every connection that is kept stands here. */
+/** The HTTP client of the main process. It holds every connection that is kept open. */
 export const nodeHttpClient = createHttpClient();

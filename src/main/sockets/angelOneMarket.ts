@@ -9,13 +9,13 @@ import type { Push } from '../../shell/channels';
 import { keepAlive } from './keepAlive';
 
 const LARGEST_FRAME = 65_536;
-/** The waits grow over so many attempts, and then stay. */
+/** The waits between attempts to reconnect grow over this many attempts, and then stay the same. */
 const GROWING_WAITS = 5;
 const HANDSHAKE_PATIENCE = 10_000;
 
 let socket: WebSocket | undefined;
 let reconnectTimer: NodeJS.Timeout | undefined;
-/** Whose socket it is, what it has been asked for, and its prices on their way to the page. */
+/** The socket's account and address, its subscriptions, and its prices on their way to the page. */
 let feed:
   | {
       accountId: number;
@@ -30,7 +30,7 @@ let reconnects = 0;
 let isRateLimited = false;
 
 export const connectAngelOneMarketSocket = (accountId: number, url: string, push: Push): void => {
-  // A page that was loaded again finds the socket of the one before, which may have had another primary or session.
+  // A reloaded page finds the earlier page's socket, which may belong to another primary or session.
   const isSame = feed?.accountId === accountId && feed.url === url;
   if (isSame && socket?.readyState === WebSocket.OPEN) {
     push(`onopen-angleone-market-${accountId}`);
@@ -85,7 +85,7 @@ const scheduleReconnect = (connect: () => void) => {
   reconnectTimer = setTimeout(connect, delay);
 };
 
-/** Ends the connection at once. What it still reports is ignored, since it is no longer the current one. */
+/** Ends the connection at once. Its later events are ignored, because it is no longer the current one. */
 const resetAngelOneMarketSocket = (): void => {
   clearTimeout(reconnectTimer);
   reconnectTimer = undefined;

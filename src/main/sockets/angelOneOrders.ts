@@ -7,10 +7,10 @@ import { limitAttempt } from './limitAttempt';
 
 const RECONNECT_DELAY = 5000;
 
-/** One order-update socket per AngelOne account, and the wait after which a lost one is opened again. */
+/** One order-update socket per AngelOne account, and the timer that opens a lost one again. */
 const orderSockets = new Map<number, { socket: WebSocket; retry?: NodeJS.Timeout }>();
 
-/** Answers whether the account had a socket. */
+/** Closes the account's socket, and tells whether there was one. */
 const close = (accountId: number): boolean => {
   const entry = orderSockets.get(accountId);
   clearTimeout(entry?.retry);

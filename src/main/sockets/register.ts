@@ -55,7 +55,7 @@ export const wsXtsRegister = (platform: Platform, mainWindow: AppWindow): boolea
       sendMultiTradeInteractiveMessage(id, text),
     );
 
-    // A page that is loaded again may no longer stream an account, whose socket would come back for ever.
+    // A reloaded page may no longer stream every account. The sockets of the others would reconnect for ever.
     mainWindow.onNewPage(closeAngelOneOrderSockets);
     mainWindow.onNewPage(closeMultiTradeInteractiveSockets);
 

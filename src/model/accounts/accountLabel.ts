@@ -2,10 +2,10 @@ import type { BrokerAccount } from '../records';
 
 type LabelFields = Partial<Pick<BrokerAccount, 'tag' | 'interactiveUserId' | 'marketUserId' | 'brokerName'>>;
 
-/** What notices call an account. */
+/** The name of an account in notices. */
 export const accountLabel = (account: LabelFields): string =>
   account.tag || account.interactiveUserId || account.brokerName || '';
 
-/** What the notices of its order stream call it. */
+/** The name of an account in the notices of its order stream. */
 export const streamAccountLabel = (account: LabelFields): string =>
   account.tag || account.interactiveUserId || account.marketUserId || account.brokerName || '';

@@ -4,11 +4,11 @@ import { BrokersAlias } from '../records';
 import { userSettingsKey } from '../user/keys';
 import { setting } from '../user/userSettings';
 
-/** Their positions can be read with the position filter "Day Wise". The others always list all that is held. */
+/** Whether the broker offers the position filter "Day Wise". The other brokers always list all that is held. */
 export const hasPositionFilter = (brokerName: BrokersAlias): boolean =>
   brokerName === BrokersAlias.XTS || brokerName === BrokersAlias.GREEK;
 
-/** He can choose the filter only where the broker of his primary has it. */
+/** Whether the trader has chosen "Day Wise". He can do so only where the primary's broker offers it. */
 export const isDayWise = (cache: QueryClient): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
   const hasFilter = primary !== undefined && hasPositionFilter(primary.brokerName);

@@ -1,7 +1,7 @@
 import type { BrokerAccount } from '../records';
 import type { UserSettings } from '../user/records';
 
-/** The accounts as the user has sorted them, those that he has not sorted behind the others. */
+/** The accounts in the user's own order. Accounts that he has not sorted come last. */
 export const inUserOrder = (
   accounts: readonly BrokerAccount[],
   settings: UserSettings | null | undefined,

@@ -3,9 +3,9 @@
  * them "PV" for an order of this program. Brokers hand it back with each order and trade.
  *
  *     PV                  an order
- *     PV PC 24500         a price-check rule's (PA: price-action); when it fills, 24500 is sold
+ *     PV PC 24500         an order of a price-check rule (PA: price-action); when it fills, strike 24500 is sold
  *     PV SL               a stop-loss order held at the broker
- *     PV SLA2             the same; when it fills, the strike two intervals away is traded (C: closer)
+ *     PV SLA2             a held stop-loss order; when it fills, the strike two intervals away is traded (C: closer)
  *     PV R1, PV PC 24500 R1    the first re-placement of a failed order
  */
 export const ORDER_TAG = 'PV';
@@ -56,7 +56,7 @@ export const withStopLossTag = (tag: string | null | undefined, code: StopLossCo
 
 const LONGEST_TAG = 20;
 
-/** Brokers keep 20 characters: the words in the middle go first. */
+/** Shortens a tag to the 20 characters that brokers keep. The words in the middle are dropped first. */
 export const shortenOrderTag = (tag: string | null | undefined): string => {
   if (!tag || tag.length < LONGEST_TAG) return tag ?? '';
   const [first = '', , third = '', fourth = ''] = tag.split(' ');

@@ -1,8 +1,8 @@
 import { type DataTag, hashKey, type QueryClient } from '@tanstack/react-query';
 
 /**
- * Cache entries whose keys differ in one part, for code that reads and writes hundreds of them with every batch of
- * prices: turning a key into the text that the cache looks up takes far longer than all the rest.
+ * Fast access to cache entries whose keys differ in one part, for code that reads and writes hundreds of them with
+ * every batch of prices. It keeps the texts by which the cache finds them: making those is by far the slowest step.
  */
 export const cacheFamily = <Id, Value>(keyOf: (id: Id) => DataTag<readonly unknown[], Value>) => {
   const hashes = new Map<Id, string>();

@@ -3,8 +3,8 @@ import { positionsStoryKey } from '../keys';
 import { noop } from './noop';
 
 /**
- * Follows a cache entry that nothing loads. `initial` gives its value at the first reading; entries that storage
- * mirrors take the stored value there.
+ * Follows a cache entry that nothing loads. `initial` gives the entry's first value, such as the stored one where
+ * storage mirrors the entry.
  */
 export const useCacheEntry = <Value>(key: DataTag<readonly unknown[], Value>, initial?: () => Value) =>
   useQuery<Value, Error, Value, readonly unknown[]>({

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 
-/** What code keeps for a page beside its cache: made when it is first asked for, and gone with the page. */
+/** Keeps a module's state for each page, beside the page's cache. The first call creates it; it ends with the page. */
 export const perPage = <State extends object>(
   create: (cache: QueryClient) => State,
 ): ((cache: QueryClient) => State) => {

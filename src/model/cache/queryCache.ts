@@ -1,11 +1,12 @@
 import { focusManager, hashKey, QueryClient } from '@tanstack/react-query';
 
 /**
- * The page's one cache. Its entries stay for good: most are prices, accounts and rules that only code reads at
- * the moment it needs them, and by itself the cache drops what no screen shows after five minutes, however often
- * it is written. Calls are made whatever the browser thinks of the network: held back until it is "online" again,
- * an order could go out minutes after it was meant. Nor does a call that has failed wait with its next attempt until
- * the trader opens a minimised window.
+ * The page's one cache, with three defaults of the library changed:
+ *
+ * - Entries stay for good. By default the cache drops an entry that no screen shows after five minutes, however often
+ *   it is written; but most entries are prices, accounts and rules that only code reads.
+ * - Calls go out even when the browser believes that it is offline: an order that waited could leave minutes too late.
+ * - A call that has failed is tried again also while the window is minimised.
  */
 export const createQueryCache = (): QueryClient => {
   focusManager.setFocused(true);
@@ -15,7 +16,7 @@ export const createQueryCache = (): QueryClient => {
       mutations: { networkMode: 'always' },
     },
   });
-  // The library gathers all options of a query for each reading. A tick reads hundreds, which takes a tenth of the time so.
+  // Ten times as fast as the library's own function, which gathers all options of a query. A tick reads hundreds.
   cache.getQueryData = (key) => cache.getQueryCache().get(hashKey(key))?.state.data as never;
   return cache;
 };

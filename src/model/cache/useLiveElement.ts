@@ -13,7 +13,7 @@ type Redraw = () => void;
 
 const changes: QueryCacheNotifyEvent['type'][] = ['added', 'updated', 'removed'];
 
-/** Who follows an entry, by the entry's hash. One listener to the cache serves them all. */
+/** The elements that follow each cache entry, by the entry's hash. One listener to the cache serves them all. */
 const followersOf = perPage((cache) => {
   const byHash = new Map<string, Set<Redraw>>();
   const due = new Set<Redraw>();
@@ -25,7 +25,7 @@ const followersOf = perPage((cache) => {
   cache.getQueryCache().subscribe(({ type, query }) => {
     const concerned = byHash.get(query.queryHash);
     if (!concerned || !changes.includes(type)) return;
-    // Together with the components that hear of the same moment, so that the page is laid out once.
+    // Elements are redrawn together with the components that the change concerns, so that the page is laid out once.
     if (due.size === 0) notifyManager.schedule(redrawDue);
     for (const redraw of concerned) due.add(redraw);
   });
@@ -45,8 +45,8 @@ const follow = (cache: QueryClient, hashes: string[], redraw: Redraw): (() => vo
 };
 
 /**
- * An element that `draw` fills from the numbers in cache entries, without React: hundreds of figures move with every
- * batch of prices, and to draw them as components takes several times as long as to write them.
+ * An element that `draw` fills from the numbers in cache entries, without React. Hundreds of figures change with every
+ * batch of prices, and drawing them as components would take several times as long.
  */
 export const useLiveElement = (
   keys: readonly DataTag<readonly unknown[], number>[],
@@ -66,7 +66,7 @@ export const useLiveElement = (
   return element;
 };
 
-/** Keeps the text's node, which spares the browser building its box anew. */
+/** Changes the text but keeps its node, so that the browser need not build the text's box anew. */
 export const writeText = (element: HTMLElement, text: string): void => {
   const node = element.firstChild;
   if (!node) element.append(text);

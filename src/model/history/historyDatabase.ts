@@ -59,12 +59,12 @@ const upgrade = (database: IDBPDatabase<HistorySchema>, storedVersion: number): 
 
 let opened: Promise<IDBPDatabase<HistorySchema>> | undefined;
 
-/** Opens the page's one connection. A failure stays: whoever comes later fails with it, too. */
+/** Opens the page's one connection to the database. Once opening has failed, every later call fails as well. */
 export const openMtmDb = (): Promise<IDBPDatabase<HistorySchema>> => {
   const open = () =>
     openDB<HistorySchema>(NAME, VERSION, {
       upgrade,
-      // Another window deletes the database, at a login for instance, and waits for this one to let go.
+      // Another window wants to delete the database, at a login for instance, and waits until this one closes it.
       blocking: () => void closeDatabase(),
     });
   opened ??= open().catch(async (error) => {

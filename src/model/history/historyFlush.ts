@@ -6,7 +6,7 @@ import { saveMtmHistory } from './mtmHistory';
 
 const FLUSH_INTERVAL_MS = 10_000;
 
-/** Runs now and then and before the page goes; gives the function that ends it. */
+/** Calls `flush` every ten seconds and before the page closes. Returns the function that ends this. */
 const flushRegularly = (flush: () => Promise<void>): (() => void) => {
   const timer = setInterval(flush, FLUSH_INTERVAL_MS);
   window.addEventListener('beforeunload', flush);
@@ -41,7 +41,7 @@ export const setupMtmPersistenceInterval = (cache: QueryClient): (() => void) =>
       await saveMtmHistory(day, brokerId, points);
       const written = new Set(points.map(({ timestamp }) => timestamp));
       const accountId = Number(brokerId);
-      // Points that were added while these were written wait for the next time.
+      // Points that came in during the writing stay in the cache until the next flush.
       cache.setQueryData(mtmHistoryKey(day, accountId), (present) =>
         present?.filter(({ timestamp }) => !written.has(timestamp)),
       );
@@ -57,7 +57,7 @@ export const setupIndexMetricsPersistenceInterval = (cache: QueryClient): (() =>
       allIndexMetricsHistoryKey,
       'Index metrics flush failed:',
       async (day, symbol, samples) => {
-        // Only the newest minute still changes, and writing the whole day would hold up prices and orders.
+        // Earlier minutes no longer change, and writing the whole day each time would hold up prices and orders.
         const last = await lastStoredMinute(day, symbol);
         const fresh = samples.filter(({ timestamp }) => timestamp >= last);
         await saveIndexMetricsHistory(day, symbol, fresh);

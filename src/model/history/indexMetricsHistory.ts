@@ -5,7 +5,7 @@ const MINUTE_MS = 60_000;
 
 export const startOfMinute = (timestamp: number): number => Math.floor(timestamp / MINUTE_MS) * MINUTE_MS;
 
-/** The fields that are never 0 in truth: a gap is filled with the last value before it. */
+/** The fields whose true value is never 0. A 0 there is a gap, and is filled with the last value before it. */
 const pricedFields = [
   'spotPrice',
   'syntheticPrice',
@@ -18,7 +18,7 @@ const pricedFields = [
 type Prices = Pick<IndexMetricsSample, 'ceQuote' | 'peQuote'> &
   Partial<Pick<IndexMetricsSample, (typeof pricedFields)[number]>>;
 
-/** The known prices of `sample` laid over those known before. */
+/** The prices known so far, renewed by those that `sample` has. */
 export const carryOn = (known: Prices, sample: Prices): Prices => {
   const next = { ...known };
   for (const field of pricedFields) {
@@ -28,7 +28,7 @@ export const carryOn = (known: Prices, sample: Prices): Prices => {
   return next;
 };
 
-/** One sample a minute, in the order of time. A cached sample is newer than the stored one of its minute. */
+/** Merges the samples to one a minute, in the order of time. A cached sample replaces the older, stored one. */
 export const mergeSamples = <Sample extends IndexMetricsSample>(
   stored: readonly Sample[],
   cached: readonly Sample[] = [],
@@ -51,7 +51,7 @@ export const lastStoredMinute = async (date: string, symbol: string): Promise<nu
   return last?.value.timestamp ?? 0;
 };
 
-/** One sample a minute, its gaps filled from the day's samples up to that minute. `points` are in time's order. */
+/** Stores one sample a minute, its gaps filled from the day's earlier ones. `points` are in the order of time. */
 export const saveIndexMetricsHistory = async (
   date: string,
   symbol: string,
@@ -61,7 +61,7 @@ export const saveIndexMetricsHistory = async (
   if (!first) return;
   const transaction = (await openMtmDb()).transaction('index-metrics-history', 'readwrite');
   const { store } = transaction;
-  // Its own gaps were filled when it was stored, so it holds all that was known by then.
+  // The gaps of the stored sample were filled when it was stored, so it holds every price known by then.
   const before = await store.openCursor(upTo(date, symbol, first.timestamp), 'prev');
   let known = carryOn({}, before?.value ?? {});
   const samples = points.map((point): StoredMetricsSample => {

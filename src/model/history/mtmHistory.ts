@@ -1,7 +1,7 @@
 import type { MtmPoint } from '../records';
 import { openMtmDb, type StoredMtmPoint } from './historyDatabase';
 
-/** The day of an account's MTM in the history database. `brokerId` is the account's id as text. */
+/** An account's MTM points of one day in the history database. `brokerId` is the account's id as text. */
 
 export const saveMtmHistory = async (
   date: string,

@@ -1,4 +1,4 @@
-/** Where notices name a broker account. Blanks stand for any white space, NAME for the account's label. */
+/** Phrases in which notices name a broker account. NAME stands for the account's label, a blank for any white space. */
 const phrases = [
   'broker NAME is not connected',
   'for (?:(?:secondary|primary) broker )?NAME as per user',
@@ -34,7 +34,7 @@ const brokerWords = [
   'MultiTrade',
 ];
 
-/** The broker account that a notice is about: the given one, else the one that its text names. */
+/** The broker account that a notice is about: the given one, else the account or broker that the text names. */
 export const extractBrokerFromMessage = (
   message: string | null | undefined,
   brokerId?: string | number | null,

@@ -31,7 +31,7 @@ const repeats = (notice: Notice): boolean =>
   previous.brokerId === notice.brokerId &&
   notice.timestamp - previous.timestamp < REPETITION_MS;
 
-/** Adds a notice to the notification log. Its failures go to the console alone: a notice would come back here. */
+/** Adds a notice to the notification log. A failure goes to the console alone: a notice of it would come back here. */
 export const saveErrorNotification = async (shown: {
   message: string;
   variant?: string;
@@ -58,7 +58,7 @@ export const saveErrorNotification = async (shown: {
   }
 };
 
-/** The database counts by itself; reading a long log for it would hold up the prices. */
+/** Counts the notices in the database itself, since reading a long log would hold up the prices. */
 export const countErrorNotifications = async () => {
   const { store } = (await openMtmDb()).transaction('error-notifications');
   const byVariant = store.index('by-variant');

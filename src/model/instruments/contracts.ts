@@ -49,7 +49,7 @@ const sensexDefaultExpirations = listed('20', '1000', '00:00:00', [
   '2031-06-26',
 ]);
 
-/** Stands in while no contract file is at hand. */
+/** The contracts that the program uses while it has no contract file. */
 export const defaultContractExpirations: ContractExpirations = {
   NIFTY: niftyDefaultExpirations,
   SENSEX: sensexDefaultExpirations,
@@ -62,7 +62,7 @@ export const endOfLastDay = (contract: ContractExpiration): Date => {
   return end;
 };
 
-/** By expiry: each tick asks for all positions, and they share a few. */
+/** When each expiry ends, kept because each tick asks for all positions, and these share a few expiries. */
 const ends = new Map<string, number>();
 
 const endOf = (expiry: string): number => {
@@ -77,7 +77,7 @@ const endOf = (expiry: string): number => {
 /** Whether an option, or its contract ("NIFTY 28AUG2025"), is over: from the day after the expiry on. */
 export const hasExpired = (symbol: TradingSymbol = ''): boolean => now() >= endOf(readSymbol(symbol).expiry);
 
-/** Drops what has expired. An underlying without live contracts keeps an empty list. */
+/** Drops the contracts that have expired. An underlying without live contracts keeps an empty list. */
 export const filterExpiredContracts = (contracts?: ContractExpirations | null): ContractExpirations => {
   const present = now();
   const source = contracts && Object.keys(contracts).length > 0 ? contracts : defaultContractExpirations;
@@ -89,7 +89,7 @@ export const filterExpiredContracts = (contracts?: ContractExpirations | null): 
   );
 };
 
-/** A size in units; 0 where it is missing or can be none. */
+/** A listed size in units; 0 where it is missing or not a positive whole number. */
 const sizeOf = (listed: number | string): number => {
   const units = Number(listed);
   return Number.isInteger(units) && units > 0 ? units : 0;
@@ -123,7 +123,7 @@ interface NearestContract extends ContractExpiration {
   date: Date;
 }
 
-/** Of two contracts that end on the same day, the one whose underlying stands earlier here is taken. */
+/** When contracts end on the same day, the underlying that stands first here is taken. */
 const preferred = ['NIFTY', 'SENSEX', 'BANKNIFTY'];
 
 const isPreferredTo = (newcomer: string, kept: string): boolean => {
@@ -152,7 +152,7 @@ export const getNearestExpiryKey = (
   return nearest;
 };
 
-/** The contract that expires first in front. */
+/** The contracts in the order in which they expire. */
 export const byExpiry = <Contract extends { expiry: string }>(
   contracts: readonly Contract[] = [],
 ): Contract[] =>

@@ -3,7 +3,7 @@ import type { InstrumentData } from '../records';
 import { getInstrumentData } from './instrumentFiles';
 import { onNewInstruments } from './instrumentNews';
 
-/** Hands on what the brokers list, and again when a file comes late. Answers what ends that. */
+/** Gives `take` the brokers' instruments, and again when a file comes late. Returns the function that ends this. */
 export const followInstruments = (take: (instruments: InstrumentData) => void): (() => void) => {
   let isOver = false;
   const read = () =>
@@ -18,7 +18,7 @@ export const followInstruments = (take: (instruments: InstrumentData) => void): 
   };
 };
 
-/** What the brokers list; nothing until the first files are read. */
+/** The brokers' instruments; nothing until the first files are read. */
 export const useInstruments = (): InstrumentData | undefined => {
   const [instruments, setInstruments] = useState<InstrumentData>();
   useEffect(() => followInstruments(setInstruments), []);

@@ -43,7 +43,7 @@ export const UpstoxInstrumentIDs: IndexIds<string> = {
   HAL: 'NSE_EQ|INE066F01020',
 };
 
-/** Indices go by name here. */
+/** Kotak uses the names of indices as their ids. */
 export const KotakInstrumentIds: IndexIds = {
   NIFTY: 'Nifty 50',
   BANKNIFTY: 'Nifty Bank',

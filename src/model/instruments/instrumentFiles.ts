@@ -24,7 +24,7 @@ type Part = Partial<InstrumentData>;
 interface SourceFile {
   name: string;
   read(file: Blob): Promise<Part>;
-  /** What the program goes by without the file. */
+  /** What the program uses as long as the file is missing. */
   without(): Part;
 }
 
@@ -50,7 +50,7 @@ const listFile = <Instrument extends object>(
   name,
   read: async (file) => {
     const list = await readList(file, format);
-    // It would take the place of the last good one.
+    // An empty list must not replace the last good one.
     if (list.isEmpty) throw new Error('The list is empty');
     return partOf(list);
   },
@@ -86,7 +86,7 @@ const fetchInstrumentFile = async (address: string): Promise<Blob> => {
     fetch(address, {
       mode: 'cors',
       headers: { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret },
-      // Both would go on to whatever host the answer names.
+      // A redirect would take both keys to whatever host the answer names.
       redirect: 'error',
       signal: request.signal,
     }),
@@ -95,10 +95,10 @@ const fetchInstrumentFile = async (address: string): Promise<Blob> => {
   return within(FILE_MS, reply.blob());
 };
 
-/** Bytes that are read in one go: a few milliseconds' worth. */
+/** Bytes that are read at once, which takes a few milliseconds. */
 const PIECE = 256 * 1024;
 
-/** A file's text in pieces. The browser keeps the file itself outside the page, which reads on as it has time. */
+/** A file's text in pieces. The browser keeps the file outside the page, and the page reads on when it has time. */
 async function* textOf(file: Blob): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   for (let start = 0; start < file.size; start += PIECE) {
@@ -144,7 +144,7 @@ export const readList = async <Instrument>(
   return list;
 };
 
-/** A file that is not there by now gives way to the last good one until it comes. */
+/** After this time the last good file is used until the new one has come. */
 const LATE_MS = 5000;
 const ASK_AGAIN_MS = 5000;
 const LONGEST_WAIT_MS = 20_000;
@@ -157,8 +157,8 @@ const readKept = async (source: SourceFile): Promise<Part | undefined> => {
 };
 
 /**
- * Asks for a file until it has come. `serve` gets what it says; before that, where it is late or cannot be had, what
- * the last good one says, or nothing.
+ * Asks for a file until it has come, and gives its content to `serve`. If the file is late or a request fails, `serve`
+ * first gets the content of the last good one; after a failure it gets nothing if there is none.
  */
 const serveFile = async (source: SourceFile, serve: (part: Part | undefined) => void): Promise<void> => {
   let isServed = false;
@@ -179,7 +179,7 @@ const serveFile = async (source: SourceFile, serve: (part: Part | undefined) => 
       return keepFile(addressOf(source), file);
     } catch (failure) {
       const reason = failure instanceof Error ? failure.message : failure;
-      // Once, not with every attempt of a day.
+      // The failure is reported once, not with every attempt of a day.
       if (wait === ASK_AGAIN_MS)
         console.error('Failed to fetch instrument data:', new Error(`${source.name}: ${reason}`));
       await serveKept(false);
@@ -190,12 +190,12 @@ const serveFile = async (source: SourceFile, serve: (part: Part | undefined) => 
   }
 };
 
-/** Gets the share of the files that have arrived, 0 to 100. */
+/** Hears how many percent of the files have arrived. */
 type OnProgress = (percentage: number) => void;
 
 /**
- * Downloads the files side by side; one that cannot be had costs the others nothing. Answers once each has come or
- * failed. `onNews` gets everything anew whenever a file comes after that.
+ * Downloads all files at the same time; if one fails, the others are still used. Resolves once each file has come, has
+ * failed or is replaced by the last good one. Whenever a file comes after that, `onNews` gets all data again.
  */
 export const loadInstrumentFiles = (
   onProgress?: OnProgress,
@@ -217,7 +217,7 @@ export const loadInstrumentFiles = (
     for (const source of sourceFiles) void serveFile(source, (part) => take(source, part));
   });
 
-/** The first screen does not wait for the indexes; they are made behind it, so that the first order need not. */
+/** Indexes the lists while the page is idle, so that neither the first screen nor the first order waits for that. */
 export const indexLists = async (data: InstrumentData): Promise<void> => {
   for (const list of Object.values(data)) {
     if (!(list instanceof IndexedInstruments)) continue;
@@ -229,7 +229,7 @@ export const indexLists = async (data: InstrumentData): Promise<void> => {
 let loaded: InstrumentData | undefined;
 let loading: Promise<InstrumentData> | undefined;
 
-/** For what cannot wait: nothing until the files have been read for the first time. */
+/** The instruments, for callers that cannot wait. Nothing until the files have been read for the first time. */
 export const loadedInstruments = (): InstrumentData | undefined => loaded;
 
 const hold = (data: InstrumentData): InstrumentData => {

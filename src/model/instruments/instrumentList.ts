@@ -19,7 +19,7 @@ export interface InstrumentFormat<Instrument> {
   keep(row: Instrument): Instrument;
   symbolOf(row: Instrument): TradingSymbol;
   id: keyof Instrument;
-  /** What the broker itself calls the instrument. */
+  /** The field with the instrument's name at the broker. */
   brokerSymbol: keyof Instrument;
 }
 
@@ -135,13 +135,13 @@ export const kambalaFormat: InstrumentFormat<KambalaInstrument> = {
   brokerSymbol: 'TradingSymbol',
 };
 
-/** Numbers and their texts are one id. */
+/** The form in which ids are compared: a number and its text are the same id. */
 const idKey = (id: unknown): InstrumentId => {
   const number = Number(id ?? 0);
   return Number.isNaN(number) ? String(id) : number;
 };
 
-/** An instrument list that grows part by part. What `indexNextPart` has not reached is indexed at the next question. */
+/** An instrument list that grows part by part. A look-up indexes the parts that `indexNextPart` has not reached. */
 export class IndexedInstruments<Instrument> implements InstrumentList<Instrument> {
   readonly #rows: Instrument[] = [];
   readonly #waitingParts: (readonly Instrument[])[] = [];
@@ -160,13 +160,13 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
     this.#waitingParts.push(part);
   }
 
-  /** Answers whether another part waits. */
+  /** Indexes one part, and tells whether another one waits. */
   indexNextPart(): boolean {
     for (const row of this.#waitingParts.shift() ?? []) {
       try {
         this.#addRow(this.#format.keep(row));
       } catch {
-        // A row without the texts that make its symbol is no option; the others still are.
+        // A row without the texts that make up its symbol is no option. The other rows still count.
       }
     }
     return this.#waitingParts.length > 0;
@@ -211,7 +211,7 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
   }
 
   byBrokerSymbol(symbol: string): Instrument | undefined {
-    // Made when it is first asked for: most brokers' lists never are.
+    // Built at the first question, because most brokers' lists are never searched by these names.
     this.#byBrokerSymbol ??= new Map(this.rows.toReversed().map((row) => [this.brokerSymbolOf(row), row]));
     return this.#byBrokerSymbol.get(symbol);
   }

@@ -21,7 +21,7 @@ export const instrumentsOf = (
   brokerName: BrokersAlias = BrokersAlias.XTS,
 ): InstrumentList<unknown> => instruments[listNames[brokerName] ?? listNames.xts];
 
-/** The broker's id of an option: 0 when it does not list it, at Upstox nothing. */
+/** The broker's id of an option. If the broker does not list the option: 0, or nothing at Upstox. */
 export const getExchangeId = async (
   tradingSymbol: string,
   brokerName: BrokersAlias = BrokersAlias.XTS,

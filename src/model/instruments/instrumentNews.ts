@@ -1,6 +1,6 @@
 const listeners = new Set<() => void>();
 
-/** Hears when instrument lists have come that were missing or those of an earlier day. */
+/** Calls the listener when new instrument lists replace missing ones, or those of an earlier day. */
 export const onNewInstruments = (listener: () => void): (() => void) => {
   listeners.add(listener);
   return () => listeners.delete(listener);

@@ -1,10 +1,10 @@
-/** Where the last good instrument files outlast the page, each under its address. */
+/** Keeps the last good instrument files for later pages, each under its address. */
 interface FileKeeper {
   read(address: string): Promise<Blob | undefined>;
   keep(address: string, file: Blob): Promise<unknown>;
 }
 
-/** Browsers give it to safe addresses alone. */
+/** The browser's own file store. Only pages with a secure address have one. */
 const openStore = async () => globalThis.caches?.open('instruments');
 
 let keeper: FileKeeper = {
@@ -15,7 +15,7 @@ let keeper: FileKeeper = {
   keep: async (address, file) => (await openStore())?.put(address, new Response(file)),
 };
 
-/** For a page whose own store ends with the program. */
+/** Keeps the files elsewhere, for a page whose own store ends with the program. */
 export const keepFilesWith = (other: FileKeeper): void => {
   keeper = other;
 };

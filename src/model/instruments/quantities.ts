@@ -5,8 +5,8 @@ import { isOn } from '../user/settingValues';
 import { setting } from '../user/userSettings';
 
 /**
- * The quantity in whole lots, its sign dropped, and never below one lot. A quantity of 0 gives one lot too, so
- * whoever may have 0 tests for it first.
+ * The quantity in whole lots, without its sign and never below one lot. A quantity of 0 also gives one lot, so callers
+ * that may have 0 test for it first.
  */
 export const roundToLot = (mode: 'upper' | 'lower', quantity: number, lot: number): number => {
   if (!lot) return 0;
@@ -22,7 +22,7 @@ export const roundingOf = (settings: UserSettings | null | undefined): 'upper' |
 export const findNearestMultiple = (cache: QueryClient, quantity: number, lot: number): number =>
   roundToLot(roundingOf(cache.getQueryData(userSettingsKey)), quantity, lot);
 
-/** What becomes of a typed order quantity: whole lots, and no more than the user's maximum. */
+/** A typed order quantity as the program accepts it: in whole lots, and no more than the user's maximum. */
 export const allowedQuantity = (cache: QueryClient, quantity: number, lot: number): number => {
   const maximum = setting(cache.getQueryData(userSettingsKey), 'max_quantity') ?? Number.POSITIVE_INFINITY;
   const whole = findNearestMultiple(cache, quantity, lot);

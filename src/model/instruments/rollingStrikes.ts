@@ -14,11 +14,11 @@ interface RollingStrikeList {
   straddleStrikeList: number[];
   /** Call and put of every strike around the ATM strike. */
   straddleStrike: ChainStrike[];
-  /** Those that the chain shows in the given mode. */
+  /** The strikes that the chain shows in the given mode. */
   strikeArr: ChainStrike[];
 }
 
-/** The strikes that the option chain shows around the ATM strike, so many rows to each side. */
+/** The strikes that the option chain shows around the ATM strike, with `count` rows on each side. */
 export const buildRollingStrikeList = (
   atm: number | undefined,
   underlying: string,

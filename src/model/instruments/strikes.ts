@@ -10,7 +10,7 @@ export const generateStrikePriceList = (atm: number, underlying: string, count =
   return Array.from({ length: 2 * count + 1 }, (_, place) => atm + (place - count) * interval);
 };
 
-/** "ITM-2", "ITM-1", "ATM", "OTM+1", "OTM+2": by rising strike, so that puts begin out of the money. */
+/** "ITM-2", "ITM-1", "ATM", "OTM+1", "OTM+2" for calls. The strikes rise, so for puts the list begins with "OTM+2". */
 export const generateAtmOptionsCallPut = (count = 10, type: OptionType): string[] => {
   const steps = Array.from({ length: count }, (_, place) => place + 1);
   const [below, above] = type === 'CE' ? ['ITM-', 'OTM+'] : ['OTM+', 'ITM-'];

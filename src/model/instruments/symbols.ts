@@ -10,7 +10,7 @@ const expiryWord = (date: Date): string =>
     ? ''
     : `${String(date.getDate()).padStart(2, '0')}${months[date.getMonth()]}${date.getFullYear()}`;
 
-/** The same for a day that is written "2025-08-28". */
+/** The expiry word of a day that is written "2025-08-28". */
 export const wordOfDay = (day: string): string =>
   `${day.slice(8, 10)}${months[Number(day.slice(5, 7)) - 1]}${day.slice(0, 4)}`;
 
@@ -43,7 +43,6 @@ export interface Contract {
 export const optionSymbol = (contract: Contract, type: OptionType, strike: number | string): TradingSymbol =>
   `${contract.underlying} ${formatDate(contract.expiry)} ${type} ${strike}`;
 
-/** What a trading symbol says. */
 interface SymbolWords {
   underlying: string;
   /** "28AUG2025"; empty where the symbol names an index. */
@@ -54,7 +53,7 @@ interface SymbolWords {
   strike: number;
 }
 
-/** Faster than `split`: symbols are read with every price. */
+/** A pattern, because symbols are read with every price, and `split` is slower. */
 const symbolWords = /^([^ ]*) ?([^ ]*) ?([^ ]*) ?([^ ]*)/;
 
 /** Reads "NIFTY 28AUG2025 CE 24500", or as much of it as there is. */
@@ -91,7 +90,7 @@ export const getExpiryFilterKey = (underlying: string, expiry: string): string =
 export const formatExpiryDate = (word: string): string =>
   word && `${word.slice(0, 2)} ${word.slice(2, 3)}${word.slice(3, 5).toLowerCase()}`;
 
-/** "NIFTY2581424500CE": year, month, day. The month is one digit, where 0 is October, or O, N or D. */
+/** Reads "NIFTY2581424500CE": name, year, month, day. The month is one digit, with 0 for October, or O, N or D. */
 export const formatTradingSymbol = (text: string): TradingSymbol => {
   const [, name, year, month, day, strike, type] =
     text?.match(/^([A-Z]+)(\d{2})([\dOND])(\d{2})(\d+)([A-Z]+)$/) ?? [];
@@ -99,20 +98,20 @@ export const formatTradingSymbol = (text: string): TradingSymbol => {
   return name ? `${name} ${day}${months[place]}20${year} ${type} ${strike}` : '';
 };
 
-/** "NIFTY 24500 CE 28 AUG 25", the Upstox form. */
+/** Reads a symbol as Upstox writes it: "NIFTY 24500 CE 28 AUG 25". */
 export const convertTradingSymbol = (text: string): TradingSymbol => {
   const [name, strike, type, day, month, year] = text.split(' ');
   return `${name} ${day}${month}20${year} ${type} ${strike}`;
 };
 
-/** "NIFTY28AUG2524500.00CE", the Kotak form. */
+/** Reads a symbol as Kotak writes it: "NIFTY28AUG2524500.00CE". */
 export const formatKotakToXts = (text: string): TradingSymbol => {
   const [, name, day, month, year, strike, type] =
     text?.match(/^([A-Z]+)(\d{2})([A-Za-z]{3})(\d{2})(\d+)(?:\.\d{2})?(CE|PE)$/) ?? [];
   return name ? `${name} ${day}${month}20${year} ${type} ${strike}` : '';
 };
 
-/** The instrument file gives the strike in paise, a position in rupees. */
+/** AngelOne's instrument file gives the strike in paise, its list of positions in rupees. */
 export const formatAngleOneSymbol = (option: {
   name: string;
   expiry: string;

@@ -1,4 +1,4 @@
-/** The underlyings whose ATM picture is kept, whatever is selected. */
+/** The underlyings whose ATM values are always kept, whichever one is selected. */
 export const ATM_TRACKED_SYMBOLS = [
   'NIFTY',
   'BANKNIFTY',

@@ -1,4 +1,4 @@
-/** Per underlying: what the exchanges lay down, and what the user may change of it. */
+/** What the exchanges lay down for each underlying, and what the user may change of that. */
 
 export const stocks = ['RELIANCE', 'HDFCBANK', 'ADANIPORTS', 'DIXON', 'HAL'];
 
@@ -13,7 +13,7 @@ export const ExpiringInstrumentOptions = [
   ...stocks,
 ];
 
-/** Sizes the default quantity. An order takes its lot size from the contract instead. */
+/** Lot sizes for the default quantity alone. An order takes its lot size from the contract. */
 export const InstrumentLotSize: Record<string, number> = {
   BANKEX: 30,
   FINNIFTY: 65,
@@ -43,7 +43,7 @@ export const originalInstrumentIntervals: Readonly<Record<string, number>> = {
   HAL: 50,
 };
 
-/** Points between the strikes that the program shows and moves by; a login puts in the user's own. */
+/** Points between the strikes that the program shows and moves by. At a login, the user's own settings replace them. */
 export const InstrumentIntervals: Record<string, number> = { ...originalInstrumentIntervals };
 
 /** The user's setting that overrides the interval. */
@@ -54,7 +54,7 @@ export const instrumentKeyMap = {
 } as const;
 
 /**
- * Largest quantity of one order, for contracts that do not say. The stocks stand at forty lots, below the
+ * Largest quantity of one order, for contracts that do not state it. For stocks it is forty lots, which is below the
  * exchange's own limits.
  */
 export const InstrumentFreezeQty: Record<string, number> = {

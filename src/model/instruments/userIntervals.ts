@@ -2,7 +2,7 @@ import type { UserSettings } from '../user/records';
 import { setting } from '../user/userSettings';
 import { InstrumentIntervals, instrumentKeyMap, originalInstrumentIntervals } from './underlyings';
 
-/** Makes the user's own strike intervals those of the whole page. */
+/** Applies the user's own strike intervals to the whole page. */
 export const followUserIntervals = (settings: UserSettings): void => {
   for (const [underlying, key] of Object.entries(instrumentKeyMap)) {
     const interval = setting(settings, key);
@@ -10,7 +10,7 @@ export const followUserIntervals = (settings: UserSettings): void => {
   }
 };
 
-/** Whether a page that begins with the edited settings goes by another strike interval than this one. */
+/** Whether the edit changes a strike interval to one that this page does not use yet. */
 export const bringsOtherInterval = (saved: UserSettings, edited: UserSettings): boolean =>
   Object.entries(instrumentKeyMap).some(([underlying, key]) => {
     const intervalIn = (settings: UserSettings) =>

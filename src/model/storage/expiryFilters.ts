@@ -1,10 +1,10 @@
 import { storedExpiryFilters } from '../storedKeys';
 import { getStoredValue, setLocalStorageData } from './storage';
 
-/** Which contracts the positions screens show, by `getExpiryFilterKey`; a missing one is shown. */
+/** Which contracts the positions screens show, by `getExpiryFilterKey`. A contract that is missing here is shown. */
 export type ExpiryFilters = Record<string, boolean>;
 
-/** An older form had one filter for a whole underlying. */
+/** Whether the key comes from an older version, which had one filter for a whole underlying. */
 export const isLegacyExpiryFilterKey = (key: string): boolean => !key.includes('::');
 
 export const loadExpiryFilters = (): ExpiryFilters =>

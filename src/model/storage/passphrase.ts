@@ -6,7 +6,7 @@ import { concatBytes, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 const MARK = utf8ToBytes('Salted__');
 const SALT_BYTES = 8;
 
-/** Key and initialisation vector come from the passphrase as OpenSSL draws them with MD5. */
+/** Derives key and initialisation vector from the passphrase as OpenSSL does with MD5. */
 const cipherOf = (passphrase: string, salt: Uint8Array) => {
   const secret = concatBytes(utf8ToBytes(passphrase), salt);
   const first = md5(secret);
@@ -14,14 +14,14 @@ const cipherOf = (passphrase: string, salt: Uint8Array) => {
   return cbc(concatBytes(first, second), md5(concatBytes(second, secret)));
 };
 
-/** In the salted form of OpenSSL, as base64. */
+/** Enciphers a text in the salted form of OpenSSL, as base64. */
 export const encipher = (text: string, passphrase: string): string => {
   const salt = randomBytes(SALT_BYTES);
   const bytes = concatBytes(MARK, salt, cipherOf(passphrase, salt).encrypt(utf8ToBytes(text)));
   return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
 };
 
-/** Throws for what was not enciphered under this passphrase. */
+/** Throws for a text that was not enciphered under this passphrase. */
 export const decipher = (base64: string, passphrase: string): string => {
   const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
   const start = MARK.length + SALT_BYTES;

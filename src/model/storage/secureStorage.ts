@@ -1,20 +1,20 @@
 import { decipher, encipher } from './passphrase';
 
-/** Begins the stored names; the rule reset and the clearing of storage tell the entries by it. */
+/** Every stored name begins with this. The rule reset and the clearing of storage recognise the entries by it. */
 const PREFIX = '@secure.';
 
 const kindLetter = (value: unknown): string =>
   typeof value === 'string' ? 's' : typeof value === 'number' ? 'n' : typeof value === 'boolean' ? 'b' : 'j';
 
 /**
- * Key-value store on top of local storage whose values cannot be read there. An entry lies under the prefix, a
- * letter for the kind of its value, "." and its key. Reads come from a copy in memory, so what another window
- * writes is seen after this page has started again.
+ * Key-value store that keeps its values enciphered in local storage. An entry's name there is the prefix, a letter for
+ * the kind of its value, "." and its key. Reads come from a copy in memory, so this page sees what another window has
+ * written only after its next start.
  */
 export class SecureStorage {
   readonly #storage: Storage;
   readonly #passphrase: string;
-  /** Key to stored name and the value's JSON text: whoever reads gets a value of his own. */
+  /** Stored name and JSON text of each key's value. Every reader parses the text, and so gets a copy of his own. */
   readonly #entries = new Map<string, { name: string; json: string }>();
 
   constructor(storage: Storage, passphrase: string) {
@@ -52,7 +52,7 @@ export class SecureStorage {
     return [...this.#entries.keys()];
   }
 
-  /** Empties all of local storage, entries of others included. */
+  /** Empties all of local storage, also entries that do not belong to this store. */
   clear(): void {
     this.#entries.clear();
     this.#storage.clear();

@@ -4,7 +4,7 @@ import { storedAccessToken, storedBrokerColumns, storedBrokerSummary, storedEmai
 import { SecureStorage } from './secureStorage';
 import { encipheredEntry, plainEntry, type StoredKey } from './storedKey';
 
-/** What tells this browser from another one. The version numbers stay out: an update must not lose the store. */
+/** Tells this browser from another one. Version numbers are left out, so that an update does not lose the store. */
 const browserFingerprint = (): string =>
   [navigator.userAgent.replace(/[\d.]+/g, ''), navigator.hardwareConcurrency, location.hostname].join('|');
 
@@ -36,7 +36,7 @@ export const removeLocalStorageData = (entry: StoredKey<unknown>): void => {
   else secureStorage().removeItem(entry.name);
 };
 
-/** Nothing or null deletes the entry. */
+/** Stores the value. Undefined or null deletes the entry. */
 export const setLocalStorageData = <Value>(
   entry: StoredKey<Value>,
   value: Value | null | undefined,
@@ -46,7 +46,7 @@ export const setLocalStorageData = <Value>(
   else secureStorage().setItem(entry.name, value);
 };
 
-/** Where the enciphered store mirrors a cache entry. */
+/** The entry of the enciphered store that mirrors a cache entry. */
 const mirrorOf = <Value>(key: DataTag<readonly unknown[], Value>) => encipheredEntry<Value>(key.join('_'));
 
 export const getQueryLocalStorageData = <Value>(key: DataTag<readonly unknown[], Value>): Value | null =>
@@ -64,11 +64,11 @@ export const getUserData = (): { access_token: string } => ({
 
 export const getStoredEmail = (): string => getLocalStorageData(storedEmail) ?? '';
 
-/** By their e-mails, which are stored as they were typed. */
+/** Compares two e-mail addresses. They are stored as they were typed, so blanks and case do not count. */
 export const isSameUser = (one: string, other = ''): boolean =>
   one.trim().toLowerCase() === other.trim().toLowerCase();
 
-/** All that both stores hold. */
+/** All entries of the enciphered and the plain store. */
 export const storedEntries = (): [entry: StoredKey<unknown>, value: unknown][] =>
   [...secureStorage().keys().map(encipheredEntry), ...Object.keys(localStorage).map(plainEntry)].flatMap(
     (entry) => {

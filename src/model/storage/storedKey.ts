@@ -19,7 +19,7 @@ export const plainEntry = <Value>(name: string): StoredKey<Value, 'plain'> => ({
 /** A part of the ledger of what is under way: one page writes it, and the next one takes it up. */
 export interface LedgerPart<Value> {
   readonly name: string;
-  /** The next page takes it up on any day, not on the same alone. */
+  /** The next page takes this part up also on a later day, not only on the same one. */
   readonly outlivesNight: boolean;
   readonly [storedValue]?: Value;
 }

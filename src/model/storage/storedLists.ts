@@ -2,11 +2,11 @@ import type { DataTag, QueryClient } from '@tanstack/react-query';
 import { getStoredValue, setLocalStorageData } from './storage';
 import type { StoredKey } from './storedKey';
 
-/** Lists of the cache that storage mirrors. Some stand for themselves, others under `data`. */
+/** A list in the cache that storage mirrors. Some lists stand there as they are, others in a record under `data`. */
 type Listed<Entry> = readonly Entry[] | { data?: readonly Entry[] };
 type ListKey<Entry> = DataTag<readonly unknown[], Listed<Entry> | null>;
 
-/** What storage holds counts until the first screen or engine has put it into the cache. */
+/** The list in the cache or, until the first screen or engine has put it there, the stored one. */
 const listOf = <Entry>(cache: QueryClient, key: ListKey<Entry>, stored: StoredKey<Listed<Entry>>) => {
   const held = cache.getQueryData<Listed<Entry> | null>(key);
   return held === undefined ? getStoredValue(stored) : held;
@@ -25,18 +25,18 @@ export const readList = <Entry>(
 ): readonly Entry[] => entriesOf(listOf(cache, key, stored));
 
 interface ListChange<Entry> {
-  /** Added to the list when no entry is meant. */
+  /** Added to the list when `isMeant` finds no entry. */
   orAppend?: Entry;
-  /** The list stands under `data`, which an empty one does not tell. */
+  /** The list stands under `data`. Say so where there may be no list yet from which to tell. */
   isWrapped?: boolean;
-  /** For a figure that changes with every price and is not worth keeping. */
+  /** Leaves storage as it is, for a figure that changes with every price and is not worth keeping. */
   cacheOnly?: boolean;
 }
 
 /**
- * Changes the entries that are meant, and writes cache and storage in the same step. The list is read here, at the
- * moment of the change: what was read earlier is never written back. `change` gives the new entry, or null to delete
- * it. Nothing is written when no entry is meant and none is to be appended.
+ * Changes the entries that `isMeant` picks, and writes cache and storage in the same step. The list is read at that
+ * moment, so an older state is never written back. `change` gives the new entry, or null to delete it. Nothing is
+ * written when `isMeant` picks no entry and `orAppend` is not given.
  */
 export const changeListEntry = <Entry>(
   cache: QueryClient,

@@ -1,6 +1,6 @@
 import type { InstrumentId, OptionType, PriceRuleRow, Side, TradingSymbol } from '../records';
 
-/** What the rule forms start from. */
+/** The rows with which the rule forms begin. */
 
 export const initialPriceRule: PriceRuleRow = {
   id: '1',

@@ -1,7 +1,7 @@
 import { PAPER_ACCOUNT_ID, paperTradeAccount } from '../accounts/paperAccount';
 import { type BrokerAccount, BrokersAlias, type ContractExpiration } from '../records';
 
-/** A list that was taken over in paper mode holds the primary account under the id of the paper account. */
+/** The account's own id. In paper mode the listed primary has the paper account's id, and its own as `masterId`. */
 const ownId = ({ id, masterId }: BrokerAccount): number | undefined =>
   id === PAPER_ACCOUNT_ID ? masterId : id;
 
@@ -33,9 +33,9 @@ export const choosePrimaryBroker = (
 };
 
 /**
- * The account whose positions are shown, after another one has become the primary. Every change of an account brings the
- * same primary anew, with the list of `accounts`: then a family account stays shown, or the trader's next exit would
- * close the primary's positions in place of its own.
+ * The account whose positions are shown after the primary has changed. Every change of an account brings the same
+ * primary again, now with the list of `accounts`. A family account then stays shown; otherwise the trader's next exit
+ * would close the primary's positions instead of that account's.
  */
 export const followPrimaryBroker = (
   shown: BrokerAccount | undefined,
@@ -50,7 +50,7 @@ export const followPrimaryBroker = (
   return { ...next, id: PAPER_ACCOUNT_ID, brokerName: BrokersAlias.PAPERTRADE };
 };
 
-/** The user's choice while it is listed, else the contract that expires first; the present one without a list. */
+/** The user's stored choice if it is listed, else the contract that expires first. Without a list, the present one. */
 export const chooseExpiry = (
   contracts: readonly ContractExpiration[],
   stored: string | null,

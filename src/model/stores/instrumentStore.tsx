@@ -41,9 +41,9 @@ interface InstrumentStoreValues {
   atmPrice: number;
   /** The first ATM strike seen. */
   initialAtmPrice: number;
-  /** The option chain in ids of the primary broker, by strike and type: "24500CE". */
+  /** The primary broker's ids of the options in the chain, by strike and type: "24500CE". */
   strikePriceMapper: Map<string, InstrumentId>;
-  /** Options outside the chain that must be priced, too. */
+  /** Options outside the chain whose prices are needed as well. */
   customStrikePriceMapper: Map<TradingSymbol, InstrumentId>;
   /** XTS addresses of the primary account. */
   marketUrl: string;
@@ -58,7 +58,7 @@ interface InstrumentStoreValues {
   primaryBroker: BrokerAccount;
   /** The account whose positions the grids show. */
   positionBroker: BrokerAccount;
-  /** The primary's broker kind, in whose instrument ids prices are kept. */
+  /** The kind of the primary's broker. Prices are kept under this broker's instrument ids. */
   thirdPartyBroker: BrokersAlias;
   /** Paper-trading mode. */
   isPaperTrade: boolean;
@@ -97,7 +97,7 @@ const initialValues = (cache: QueryClient): InstrumentStoreValues => {
   };
 };
 
-/** The strikes and ids of one contract would price and place the options of another wrongly. */
+/** Forgets strikes and ids when the contract changes: the new one's options would be priced and placed wrongly. */
 const forgetOldContract = (
   next: InstrumentStoreValues,
   present: InstrumentStoreValues,
@@ -109,8 +109,8 @@ const forgetOldContract = (
 const EXPIRY_LOOK_MS = 5000;
 
 /**
- * Holds what the page trades and on which accounts. What code outside the screens reads of it is written to the
- * cache before the effects of any screen run.
+ * Holds what the page trades and on which accounts. What code outside the screens needs of that is also written to the
+ * cache, before the effects of any screen run.
  */
 export const InstrumentStoreProvider = ({ children }: { children: ReactNode }) => {
   const cache = useQueryClient();
@@ -144,7 +144,7 @@ export const InstrumentStoreProvider = ({ children }: { children: ReactNode }) =
       if (live && live !== listed) take(live);
     };
     const stopFollowing = followInstruments((lists) => take(lists.indexContractExpirations));
-    // The page may stay open over an expiry.
+    // The page may still be open when a contract expires.
     const timer = setInterval(dropExpired, EXPIRY_LOOK_MS);
     return () => {
       stopFollowing();

@@ -8,7 +8,7 @@ export interface OpenOption {
   openTradePrice: number;
 }
 
-/** The open calls and puts of one contract; only the sold ones where asked to. */
+/** The open calls and puts of one contract; with `shortsOnly` only the sold ones. */
 export const getOpenOptionPositions = (
   rows: readonly PositionsStoryRow[],
   underlying: string,

@@ -27,7 +27,7 @@ interface OrderStoreValues {
   /** In units, not lots. */
   orderQuantity: number;
   manualQuntity: number;
-  /** Underlying to shown or not; a missing one is shown. */
+  /** For each underlying whether it is shown. An underlying that is missing here is shown. */
   instrumentFilters: Record<string, boolean>;
   expiryFilters: ExpiryFilters;
   /** The rows of the price rules form. */
@@ -64,8 +64,8 @@ const initialValues = (cache: QueryClient): OrderStoreValues => {
 };
 
 /**
- * Keeps the "Hedges" switch for the next start. "Off" is kept only against a "Default Hedge" that is on: it must not
- * outlast a change of that.
+ * Keeps the "Hedges" switch for the next start. "Off" is stored only while the setting "Default Hedge" is on: otherwise
+ * it would still hold after the trader has switched that on.
  */
 export const keepHedgeFlag = (isHedged: boolean, settings: UserSettings | null | undefined): void =>
   setLocalStorageData(storedHedgeFlag, isHedged || (setting(settings, 'is_hedge') ? false : null));

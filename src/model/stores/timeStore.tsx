@@ -1,10 +1,11 @@
 import { createContext, type ReactNode, type RefObject, useContext, useMemo, useState } from 'react';
 import { type Setters, useStoreValues } from './useStoreValues';
 
-/** Shared by code that runs at different times; changing one redraws nothing. */
+/** Flags that code shares across the page. Changing one redraws nothing. */
 interface TimeCells {
-  /** Raised while such orders go out, so that they do not go out twice. */
+  /** Auto delta waits while this is up: until five seconds after the last order update or auto-delta execution. */
   isDeltaExecutingRef: RefObject<boolean>;
+  /** The broker's stop-loss orders are not checked while this is up: until five seconds after the last order update. */
   isExecutingSlRef: RefObject<boolean>;
 }
 
@@ -12,7 +13,7 @@ interface TimeValues {
   /** Seconds to the next automatic reconcile, as shown. */
   reconcileTimer: number;
   isReconcileDone: boolean;
-  /** The user asks for an auto-delta run now. */
+  /** The user has asked for an auto-delta run at once. */
   autoDeltaButtonClicked: boolean;
 }
 

@@ -6,7 +6,7 @@ export { openMtmDb } from '../history/historyDatabase';
 export { indexLists, loadInstrumentFiles } from '../instruments/instrumentFiles';
 export * from '../page';
 
-/** Starts what flushes regularly, and gives the flush to call at once. */
+/** Starts a regular flush, and returns the flush itself so that a test can call it at once. */
 export const flushOf = (start: () => () => void): { flush: () => Promise<void>; stop: () => void } => {
   const { setInterval } = window;
   let flush = async () => {};

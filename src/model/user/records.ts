@@ -1,9 +1,9 @@
 import type { BrokerAccount } from '../records';
 
-/** Written as 1 or 0. Read it with `setting`: the account service may answer either as text. */
+/** A switch is written as 1 or 0. Read it with `setting`, because the account service may answer it as text. */
 export type SettingSwitch = number | string | boolean;
 
-/** A number, the same as text, or the empty text of an emptied field. Read it with `setting`. */
+/** A number, a number as text, or the empty text of an emptied field. Read it with `setting`. */
 export type SettingNumber = number | string;
 
 /** A share of the position, a blank and what happens to it: "1 E", "1/2 Away1". */
@@ -11,7 +11,7 @@ export type SettingQuantityCode = string;
 
 interface SettingValues {
   // General
-  /** "1": positions of the whole contract life, "0": of the day. */
+  /** "1" counts positions over the whole life of the contract, "0" only those of the day. */
   isNetWise: SettingSwitch;
   time_in_force: string;
   open_order_type: string;
@@ -29,7 +29,7 @@ interface SettingValues {
   exit_all_cooldown: SettingNumber;
   /** Strikes between a sold option and its hedge. */
   hedge_interval: SettingNumber;
-  /** Strikes, out of the money when positive. */
+  /** In strikes; a positive number leads out of the money. */
   initial_move_to: SettingNumber;
   lot_multiplier: SettingNumber;
   nifty_default_qty: SettingNumber;
@@ -52,7 +52,7 @@ interface SettingValues {
   auto_refresh_strangle_seconds: SettingNumber;
 
   // Risk
-  /** Strikes from the ATM strike, in the money when negative; 0 is the ATM strike, "" no limit. */
+  /** In strikes from the ATM strike; a negative number leads into the money, 0 is the ATM strike, "" means no limit. */
   max_strike: SettingNumber;
   order_slice_lot: SettingNumber;
   max_quantity: SettingNumber;
@@ -93,7 +93,7 @@ interface SettingValues {
   broker_sorting: string;
   /** JSON text: the columns of the positions grids. */
   positions_table_columns: string;
-  /** JSON text: underlying to shown or not. */
+  /** JSON text: for each underlying whether it is shown. */
   instrumentFilter: string;
   /** Milliseconds between a trade of the primary account and its copies. */
   copyDelay: SettingNumber;
@@ -103,8 +103,8 @@ interface SettingValues {
 }
 
 /**
- * The user's settings as the account service keeps them. Keys and their spelling are the service's. Any of
- * them may be missing; `setting` reads one with the value that stands in for it.
+ * The user's settings as the account service keeps them, with its keys and their spelling. Any setting may be
+ * missing; `setting` then gives the default.
  */
 export type UserSettings = { [Key in keyof SettingValues]?: SettingValues[Key] | null };
 

@@ -1,4 +1,4 @@
-/** Settings come back from the account service as number, text or true, whatever they were saved as. */
+/** The account service may give a setting back as a number, as text or as true, whatever was saved. */
 
 /** Whether a switch is on: 1 as number or text, or true. */
 export const isOn = (value: unknown): boolean => value === true || value === 1 || value === '1';

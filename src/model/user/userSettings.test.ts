@@ -7,10 +7,10 @@ describe('a setting as the program acts on it', () => {
     [null, 'hedge_interval', 5],
     [{ hedge_interval: '' }, 'hedge_interval', 5],
     [{ hedge_interval: '7' }, 'hedge_interval', 7],
-    // A number field knows no 0, in whatever form it comes back.
+    // For a plain number field 0 means that nothing is set, whether it comes back as a number or as text.
     [{ max_quantity: '0' }, 'max_quantity', null],
     [{ lot_multiplier: 0 }, 'lot_multiplier', 1],
-    // For these 0 is a choice.
+    // For the next settings 0 is a choice of the user.
     [{}, 'retryOrder', 2],
     [{ retryOrder: 0 }, 'retryOrder', 0],
     [{ retryOrder: '0' }, 'retryOrder', 0],
@@ -22,7 +22,7 @@ describe('a setting as the program acts on it', () => {
     [{ auto_refresh_strangle_seconds: 9 }, 'auto_refresh_strangle_seconds', 9],
     [{ is_hedge: '1' }, 'is_hedge', true],
     [{ isNetWise: '0' }, 'isNetWise', false],
-    // Without yesterday's positions an exit would leave them open.
+    // If yesterday's positions were hidden by default, an exit would leave them open.
     [{}, 'isNetWise', true],
     [{ isNetWise: '' }, 'isNetWise', true],
     [{ is_trailing: true }, 'is_trailing', true],

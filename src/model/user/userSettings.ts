@@ -7,27 +7,27 @@ const text = (missing: string) => (value: unknown) => (isValidValue(value) ? Str
 
 const openOrderTypes = ['Market', 'Market Protection', 'Market Limit'] as const;
 
-/** 0 is "nothing set". */
+/** Reads a setting for which 0 means that nothing is set. */
 const number =
   <Missing extends number | null>(missing: Missing) =>
   (value: unknown): number | Missing =>
     Number(value) || missing;
 
-/** 0 is a choice of its own. */
+/** Reads a setting for which 0 is a choice of the user. */
 const numberOrZero =
   <Missing extends number | null>(missing: Missing) =>
   (value: unknown): number | Missing =>
     value === 0 || value === '0' ? 0 : number(missing)(value);
 
-/** Null stands for no limit, no default or nothing chosen. */
+/** Reads each setting. Null means that there is no limit, no default or no choice. */
 const readers = {
-  /** On unless the user has chosen otherwise: the day alone lacks what was held overnight. */
+  /** On unless the user has switched it off, because the positions of the day lack what was held overnight. */
   isNetWise: (value: unknown) => String(value) !== '0',
   time_in_force: text('Day'),
   open_order_type: (value: unknown) => openOrderTypes.find((type) => type === value) ?? 'Market',
   limit_price: number(null),
   market_limit_modify_count: number(5),
-  /** On: up to whole lots. */
+  /** When on, quantities are rounded up to whole lots. */
   quantity_mode: onOff,
   retryOrder: numberOrZero(2),
   retrySelfTradeOrder: numberOrZero(5),
@@ -54,7 +54,7 @@ const readers = {
   is_auto_refresh_strangle: onOff,
   auto_refresh_strangle_seconds: (value: unknown) => Math.max(number(5)(value), 5),
 
-  /** Null is no limit, 0 the ATM strike. */
+  /** Null means no limit, and 0 the ATM strike. */
   max_strike: numberOrZero(null),
   order_slice_lot: number(null),
   max_quantity: number(null),
@@ -92,8 +92,8 @@ const readers = {
 } satisfies Partial<Record<keyof UserSettings, (value: unknown) => unknown>>;
 
 /**
- * One of the user's settings as the program acts on it: with the value that stands in when the user has set
- * none, whatever form the account service gave it.
+ * One of the user's settings as the program acts on it: in one form, whatever form the account service gave it,
+ * and with the default when the user has set nothing.
  *
  *     setting(settings, 'hedge_interval')  // 5 when nothing is set
  */
@@ -102,7 +102,7 @@ export const setting = <Key extends keyof typeof readers>(
   key: Key,
 ): ReturnType<(typeof readers)[Key]> => readers[key](settings?.[key]) as ReturnType<(typeof readers)[Key]>;
 
-/** What the settings form shows for a setting that is not set: what the program does then. */
+/** What the settings form shows for a setting that is not set. The program acts by the same values. */
 export const shownSettings = {
   isNetWise: '1',
   time_in_force: 'Day',

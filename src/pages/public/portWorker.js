@@ -1,4 +1,4 @@
-// Hands what the main process puts into the inbox on into the message port that the page has sent here.
+// Passes all that the main process puts into the inbox on to the message port that the page has sent here.
 self.inbox ??= [];
 self.onmessage = ({ data: port }) => {
   const push = (...values) => {

@@ -29,8 +29,8 @@ const ask = async <Name extends keyof AccountRequests>(
 type SettingsRequest = 'fetchUserSettings' | 'upsertUserSetting';
 
 /**
- * Asks the account service, in the desktop program through the main process, and answers the reply's body. Settings
- * have their own ways below, which keep the page in its trading mode.
+ * Asks the account service and returns the reply's body. The desktop program asks through the main process. Settings
+ * have their own functions below, which keep the page in its trading mode.
  */
 export const askAccountService: <Name extends Exclude<keyof AccountRequests, SettingsRequest>>(
   name: Name,
@@ -41,8 +41,8 @@ export const askAccountService: <Name extends Exclude<keyof AccountRequests, Set
 const authToken = (): string => getUserData().access_token;
 
 /**
- * What a page begins with. An answer may lack the user's settings, and without them the page would trade live,
- * whatever he has chosen. Only a user for whom the service has none trades so.
+ * The data with which a page begins. If the answer lacks the user's settings, they are asked for: without them the page
+ * would trade live, even if he has chosen paper trading. Only a user who has no settings yet trades live by default.
  */
 const beginPage = async (account: AccountBootstrapData, token?: string): Promise<AccountBootstrapData> => {
   const setting = account?.setting ?? (token ? await loadFirstSettings(token) : undefined);
@@ -51,8 +51,8 @@ const beginPage = async (account: AccountBootstrapData, token?: string): Promise
 };
 
 /**
- * Null where the service has none; an empty answer does not say so. Fails without a status: a refusal of the settings is
- * none of the user, whose stop losses would be deleted.
+ * The user's settings; null if the service has none. An empty answer counts as a failure. The failure has no status
+ * code: with one it could pass for a refusal of the user himself, and his stop losses would be deleted.
  */
 const loadFirstSettings = async (token: string): Promise<UserSettings> => {
   const answer = await ask('fetchUserSettings', { authToken: token }).catch(() => undefined);
@@ -74,31 +74,31 @@ export const userAuthRegister = async (signUp: SignUpRequest) => {
 export const updatePassword = (change: PasswordChange) => askAccountService('userUpdatePassword', change);
 export const userAuthLogout = () => askAccountService('userLogout', authToken());
 
-/** Null, without a request, when nobody is signed in. */
+/** The data with which a page begins; null, without a request, when nobody is signed in. */
 export const userPreloadData = async () => {
   const token = authToken();
   return token ? beginPage(checked(await askAccountService('userPreload', token)), token) : null;
 };
 
-/** Without a settings record, a profile and accounts an answer says nothing, least of all that there are none. */
+/** Fails for an answer without settings, profile and accounts. It must not pass for a user who has none of them. */
 const checked = (account: AccountBootstrapData): AccountBootstrapData => {
   if (account?.setting || account?.user_data || account?.brokercredentials) return account;
   throw failureSaying('The answer brought no account.');
 };
 
-/** Taken for settings, an empty answer would end every limit that the user has set. */
+/** Fails for an empty answer: taken for settings, it would remove every limit that the user has set. */
 const settingsIn = (answer: UserSettings): UserSettings => {
   if (!answer) throw failureSaying('The answer brought no settings.');
   return inOwnMode(answer);
 };
 
-/** Null, without a request, when nobody is signed in. */
+/** The user's settings; null, without a request, when nobody is signed in. */
 export const loadUserSettings = async () => {
   const token = authToken();
   return token ? settingsIn(await ask('fetchUserSettings', { authToken: token })) : null;
 };
 
-/** Saves these settings and answers all of them as they hold in this page afterwards. */
+/** Saves these settings, and returns all settings as this page then uses them. */
 export const upsertUserSettings = async (changes: UserSettings) => {
   const reqPayload = withoutOwnMode(changes);
   return settingsIn(await ask('upsertUserSetting', { reqPayload, authToken: authToken() }));

@@ -10,7 +10,7 @@ type AccountService = {
   ) => Promise<ReturnType<AccountRequests[Name]>>;
 };
 
-/** Whoever waits learns of a silent service after this time, and can try again. */
+/** After this time a call without an answer fails, so that the user can try again. */
 const PATIENCE_MS = 30_000;
 
 const request = async <Body>(
@@ -21,19 +21,19 @@ const request = async <Body>(
 ): Promise<ApiReply<Body>> => {
   const call = { method, url: deployment().account.python_server_url + path, data, authToken };
   const body = await callAPI<Body>({ ...call, isBearer: true, timeout: PATIENCE_MS });
-  // Half an answer, or the page of something that stands between.
+  // A text is only half an answer, or the page of some server in between.
   if (typeof body === 'string' && body !== '') throw failureSaying('The answer cannot be read.');
   return { data: isRefusal(body) ? maskRepeated(body, call) : body };
 };
 
-/** The service also refuses in good replies. */
+/** Whether the service refuses, which it also does in replies of status 200. */
 const isRefusal = (body: unknown): boolean => Boolean((body as { isError?: boolean } | null)?.isError);
 
 const segment = encodeURIComponent;
 
 /**
- * Asks the account service itself. Every function takes what its channel carries, so that the main process
- * answers a channel with it and a page in a plain browser calls it in the channel's place.
+ * Asks the account service itself. Each function takes what the channel of the same name carries. The main process
+ * answers the channel with it; a page in a plain browser has no channels, and calls it directly.
  */
 export const accountService: AccountService = {
   userLogin: (credentials) => request('post', '/auth/login', credentials),

@@ -50,7 +50,7 @@ export interface AccountRequests {
 
   createZerodhaToken: (call: WithBody<ZerodhaTokenRequest>) => ApiReply<AccountListReply>;
   storeUpstoxToken: (call: WithBody<UpstoxTokenRequest>) => ApiReply<AccountListReply>;
-  /** The one request here that asks a broker: Upstox takes the code from no web page. */
+  /** The only request here that goes to a broker. Upstox does not accept the code from a web page. */
   exchangeUpstoxCode: (exchange: UpstoxCodeExchange) => ApiReply<{ access_token: string }>;
   storeKotakToken: (call: WithBody<LoginResult>) => ApiReply<unknown>;
   storeAngleOneToken: (call: Authorized & AccountTotp) => ApiReply<{ brokercredentials?: BrokerAccount[] }>;

@@ -24,7 +24,7 @@ const HOUR_MS = 3_600_000;
 export const useUserSettings = () =>
   useQuery({ queryKey: userSettingsKey, queryFn: loadUserSettings, retry: 2, staleTime: HOUR_MS });
 
-/** A call that is made once: the caller awaits it and tells the user how it went. */
+/** A call that is not repeated by itself. The caller awaits it and tells the user how it went. */
 export const useAction = <Input, Answer>(
   mutationKey: readonly string[],
   mutationFn: (input: Input) => Promise<Answer>,
@@ -44,7 +44,7 @@ export const useBrokerDelete = () => useAction(['user', 'broker', 'delete'], del
 export const useZerodhaToken = () => useAction(['user', 'zerodha', 'token'], useZerodhaTokenStore);
 export const useUpstoxToken = () => useAction(['user', 'upstox', 'token'], storeUpstoxSession);
 
-/** Turns the code with which Upstox's login page came back into a session at Upstox. */
+/** Exchanges the code from Upstox's login page for a session at Upstox. */
 export const useUpstoxAuthToken = () =>
   useAction(['user', 'upstox', 'authToken'], (exchange: UpstoxCodeExchange) =>
     askAccountService('exchangeUpstoxCode', exchange),

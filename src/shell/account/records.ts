@@ -22,7 +22,7 @@ export interface EmailCode {
   otp: string;
 }
 
-/** With an e-mailed code when the password is forgotten, with the old one otherwise. */
+/** A user who has forgotten the password sends an e-mailed code; any other user sends the old password. */
 export type PasswordChange =
   | { email: string; otp: string; new_password: string }
   | { email: string; old_password: string; new_password: string };
@@ -75,7 +75,7 @@ export interface UpstoxTokenRequest extends BrokerSession {
   MarketUrl: string;
 }
 
-/** What Upstox takes for the code with which its login page came back. */
+/** The request by which Upstox exchanges the code from its login page for a session. */
 export interface UpstoxCodeExchange {
   code: string;
   client_id: string;

@@ -3,9 +3,9 @@ import { isOn } from '../../model';
 import type { UserSettings } from '../../model/user/records';
 
 /*
- * A page trades on paper or live from its start to its end, whatever its settings come back with: an order for practice
- * would be sold for real, and a live stop loss go to the paper book. What another copy has switched to counts from the
- * next page on.
+ * A page trades either on paper or live from its start to its end, even if its settings come back with the other mode.
+ * Otherwise a practice order could go out for real, or a live stop loss to the paper book. A switch made in another
+ * copy of the program counts from the next page on.
  */
 
 let isOnPaper: boolean | undefined;
@@ -24,7 +24,7 @@ export const beginInMode = (settings: UserSettings | null | undefined): void => 
   noteSwitch(isOnPaper);
 };
 
-/** The settings as they hold in this page. */
+/** The settings, with this page's own trading mode in them. */
 export const inOwnMode = <Settings extends UserSettings | null | undefined>(settings: Settings): Settings => {
   if (!settings || isOnPaper === undefined) return settings;
   const isPaper = isOn(settings.isPaperMode);
@@ -32,7 +32,7 @@ export const inOwnMode = <Settings extends UserSettings | null | undefined>(sett
   return isPaper === isOnPaper ? settings : { ...settings, isPaperMode: Number(isOnPaper) };
 };
 
-/** Forms save whole records; the page's own mode in them would undo what has been switched elsewhere. */
+/** Leaves out the page's own mode. Forms save whole records, and the mode there would undo a switch made elsewhere. */
 export const withoutOwnMode = (changes: UserSettings): UserSettings => {
   const { isPaperMode, ...others } = changes;
   return isOn(isPaperMode) === isOnPaper ? others : changes;
@@ -43,6 +43,6 @@ const listen = (listener: () => void) => {
   return () => listeners.delete(listener);
 };
 
-/** How this page trades, where the account has been switched to the other mode. */
+/** This page's trading mode, if the user has switched to the other one elsewhere. */
 export const useOutdatedMode = (): 'on paper' | 'live' | undefined =>
   useSyncExternalStore(listen, () => (isSwitched ? (isOnPaper ? 'on paper' : 'live') : undefined));

@@ -4,7 +4,7 @@ import type { UpstoxCodeExchange } from './records';
 
 const headers = { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' };
 
-/** Fails with Upstox's own words where it gives any. */
+/** Turns the login page's code into a session. A failure has Upstox's own words, if it gives any. */
 export const exchangeUpstoxCode = async (exchange: UpstoxCodeExchange): Promise<{ access_token: string }> => {
   const url = `${deployment().gateway.upstox_pos_url}/login/authorization/token`;
   const body = new URLSearchParams({ ...exchange }).toString();

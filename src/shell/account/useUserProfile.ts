@@ -17,6 +17,6 @@ const getProfileData = async (): Promise<{ data: UserProfile } | null> => {
   return { ...answer, data };
 };
 
-/** The signed-in user's profile. The start of the session has it already. */
+/** The signed-in user's profile, which the start of the session has already loaded. */
 export const useUserProfile = () =>
   useQuery({ queryKey: userDataKey, queryFn: getProfileData, retry: 2, staleTime: HOUR_MS });

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { isBrowserKey } from './browserKeys';
 
-/** Of presses such as "Ctrl Shift C", those that are kept from the browser. */
+/** Picks the presses, such as "Ctrl Shift C", that are kept from the browser. */
 const silenced = (presses: string[], place = { isMac: false, isTyping: false }, code = '') =>
   presses.filter((press) => {
     const keys = press.split(' ');

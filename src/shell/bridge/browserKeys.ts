@@ -2,7 +2,7 @@ type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'al
 
 interface KeyPlace {
   isMac: boolean;
-  /** The keyboard is in a field. */
+  /** The user is typing in a field. */
   isTyping: boolean;
 }
 
@@ -15,20 +15,20 @@ const kept = {
   shifted: ['v', 'z', ...zooming, ...moving],
 };
 
-/** In a layout without Latin letters the browser goes by the place of the key. */
+/** The key as the browser reads it. On a layout without Latin letters, it goes by the place of the key. */
 const nameOf = ({ key, code }: KeyPress): string => {
   if (key.length > 1) return key;
   return (key > '~' ? code.replace(/^(Key|Digit)/, '') : key).toLowerCase();
 };
 
-/** Whether a key press would be a command to the browser that a program's window must not carry out. */
+/** Whether a key press is a browser command that a window of the program must not carry out. */
 export const isBrowserKey = (press: KeyPress, { isMac, isTyping }: KeyPlace): boolean => {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = press;
   // The system's own way to close a window.
   if (altKey && key === 'F4') return false;
   if (/^(F\d+|Browser.+)$/.test(key) || (shiftKey && key === 'Escape')) return true;
   if (isMac) {
-    // Ctrl and Option edit and write here, and Cmd with an arrow leads back unless a field takes it.
+    // On a Mac, Ctrl and Option edit and write. Cmd with an arrow goes back a page, except in a field.
     if (!metaKey) return false;
     if (altKey || (!isTyping && /^Arrow(Left|Right)$/.test(key))) return true;
   } else {
@@ -39,7 +39,7 @@ export const isBrowserKey = (press: KeyPress, { isMac, isTyping }: KeyPlace): bo
   return !kept[shiftKey ? 'shifted' : 'plain'].includes(nameOf(press));
 };
 
-/** The page's own listeners skip a prevented key as one that is dealt with, so they see only what they prevent. */
+/** Stops the browser, but hides that from the page's own listeners, which skip a key that is already prevented. */
 const keepFromBrowser = (event: KeyboardEvent) => {
   event.preventDefault();
   let isTaken = false;
@@ -55,15 +55,15 @@ const keepFromBrowser = (event: KeyboardEvent) => {
 
 const BACK_AND_FORWARD = [3, 4];
 
-/** The browser's own keys, mouse buttons and menu do nothing. Listens first, so that no part of the page can stop it. */
+/** Switches off the browser's keys, mouse buttons and menu. It listens first, so no part of the page can stop it. */
 export const silenceBrowser = (): void => {
   const isMac = navigator.platform.startsWith('Mac');
   const onKey = (event: KeyboardEvent) => {
     const isTyping = document.activeElement?.matches('input, textarea') ?? false;
-    // Filling a form, the browser sends events that name no key.
+    // When the browser fills in a form, it sends events that name no key.
     if (event.key && isBrowserKey(event, { isMac, isTyping })) keepFromBrowser(event);
   };
-  // With one entry in the history, no button and no swipe has anywhere to lead.
+  // The history keeps only one entry, so that no button and no swipe can leave the page.
   history.pushState = history.replaceState;
   addEventListener('keydown', onKey, true);
   addEventListener('contextmenu', (event) => event.preventDefault(), true);

@@ -6,18 +6,18 @@ type Listener = (event: ChannelEvent, ...values: unknown[]) => void;
 /** How long the lines of the socket log gather before they are sent together. */
 const ORDER_LINES_MS = 100;
 
-/** What the trader asks for in another window, also while this page loads. After some time it would surprise him. */
+/** The trader's requests from other windows. They wait while this page loads, but a late one would surprise him. */
 const ASKED_ELSEWHERE = ['execute-exit', 'broker-multiplier', 'auto-reconcile'];
 const ASKED_FOR_MS = 30_000;
 
-/** `ipcBridge` and `logger`, over any way to send a message. What comes back is given to `receive`. */
+/** Makes `ipcBridge` and `logger`, which send through `send`. Messages from the main process go to `receive`. */
 export const createChannelFacade = (send: (message: FromPage) => void) => {
   const listeners = new Map<string, Listener[]>();
   const requests = new Map<
     string,
     { channel: string; settle: (result: unknown) => void; fail: (e: Error) => void }
   >();
-  // An answer to a request of the page before a reload must not settle one of this page.
+  // After a reload, an answer to the earlier page must not settle a request of this page.
   const load = Math.random().toString(36).slice(2);
   let requestCount = 0;
 
@@ -47,7 +47,7 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
       try {
         send(['send', channel, withoutTrailingGaps(values)]);
       } catch (error) {
-        // Nobody waits for it, so what cannot be written as JSON must not stop the page.
+        // Nobody waits for the message, so a value that JSON cannot hold must not stop the page.
         console.error(`"${channel}" was not sent:`, error);
       }
     },
@@ -65,7 +65,7 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
     (channel: string) =>
     (message: string, level = 'INFO') =>
       ipcBridge.send(channel, { message, level });
-  // A burst of orders writes hundreds of lines, and each crossing to the main process has its price.
+  // A burst of orders writes hundreds of lines, and each message to the main process takes time.
   const orderLines: { message: string; level: string }[] = [];
   const sendOrderLines = () => ipcBridge.send('binary-socket-message', ...orderLines.splice(0));
   const logger: FileLogger = {

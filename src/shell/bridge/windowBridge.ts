@@ -43,8 +43,8 @@ const openBridge = (sendText: (text: string) => void) => {
 };
 
 /**
- * The main process talks to a worker that holds one end of the channel, so what it posts reaches the other
- * end, and the worker that the page hands it to, without waiting for the page's own thread.
+ * Opens a channel between the worker that hears the main process and a worker of the page, so that messages need not
+ * wait for the page's own thread.
  */
 const handOverPort = (name: string) => {
   const { port1, port2 } = new MessageChannel();

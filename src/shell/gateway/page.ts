@@ -22,7 +22,7 @@ export const connectPageGateway = (): void =>
     reportSubscriptionLimit: noteSubscriptionLimit,
   });
 
-/** Raises the notice of a scarce XTS subscription limit, unless the user has put it away for good. */
+/** Raises the notice that few XTS subscriptions are left, unless the user has closed it for good. */
 export const noteSubscriptionLimit = (remaining: number): void => {
   if (getStoredValue(subscriptionNoticeEntry) === false) return;
   setLocalStorageData(subscriptionNoticeEntry, true);
@@ -33,13 +33,13 @@ type Listener = (accountId: number, request: keyof GatewayRequests) => void;
 
 const listeners = new Set<Listener>();
 
-/** Hears of every request of this page that an account's broker has answered, be it with a refusal. */
+/** Calls the listener whenever an account's broker has answered a request of this page, even with a refusal. */
 export const onAnswer = (listener: Listener): (() => void) => {
   listeners.add(listener);
   return () => listeners.delete(listener);
 };
 
-/** No order waits for those who listen. */
+/** Tells the listeners in the background, so that no order waits for them. */
 const tellWhenAnswered = async (
   accountId: number,
   request: keyof GatewayRequests,
@@ -52,7 +52,7 @@ const tellWhenAnswered = async (
   if (isAnswered) for (const listener of listeners) listener(accountId, request);
 };
 
-/** A call may have waited its turn since the account was read. */
+/** The call with the account's present session: it may have waited its turn since the account was read. */
 const withPresentBroker = (call: Parameters<GatewayRequests[keyof GatewayRequests]>[0]) =>
   'broker' in call ? { ...call, broker: withNewSession(call.broker) } : call;
 

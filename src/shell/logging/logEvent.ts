@@ -42,5 +42,5 @@ const flush = (): void => {
   fileLogger()?.logBatch(entries);
 };
 
-// Without this the last lines of a page go with it, the press that has reloaded it among them.
+// Otherwise the last lines of a page would be lost, also the one about the press that reloads it.
 globalThis.addEventListener?.('beforeunload', flush);

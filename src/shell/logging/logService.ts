@@ -12,7 +12,7 @@ interface LogLine {
 }
 
 const SEND_DELAY_MS = 2000;
-/** While the service cannot be reached the oldest lines go first. */
+/** The most lines that are kept while the service cannot be reached. Beyond that, the oldest are dropped. */
 const MOST_WAITING = 2000;
 
 let isStarted = false;

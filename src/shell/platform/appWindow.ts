@@ -20,7 +20,7 @@ interface PageSource {
   script: string;
 }
 
-/** A window of the program, from the moment it was asked for. */
+/** A window of the program. The object exists before the window has opened. */
 export class EngineWindow implements AppWindow {
   readonly #engine: Engine;
   readonly #origin: string;
@@ -38,11 +38,11 @@ export class EngineWindow implements AppWindow {
   #page?: OpenedPage;
   #isOpen = true;
   #isCrashed = false;
-  /** Our page stands there, and not the blank one. */
+  /** The window shows our page, not the blank one. */
   #isShown = false;
-  /** Another page is on its way. Until it comes, nothing reaches the one that stands there. */
+  /** Another page is loading. Until it comes, no message reaches the present page. */
   #isAwaited = false;
-  /** With the route that the page has taken meanwhile. */
+  /** The page's address, with the route to which the page has changed meanwhile. */
   #address: string;
   #outbox: string[] = [];
   #lastId = 0;
@@ -63,14 +63,14 @@ export class EngineWindow implements AppWindow {
     });
     if (options.size) this.#setBounds(options.size);
     if (options.maximized) this.maximize();
-    // The window manager knows it by its title, which comes with the page.
+    // The window manager finds the window by its title, which comes with the page.
     if (options.alwaysOnTop) this.#loaded.addOnce(() => this.setAlwaysOnTop(true));
     if (options.developerTools) {
       this.#whenReady(({ targetId }) => engine.browser.tell('Target.openDevTools', { targetId }));
     }
   }
 
-  /** To open further windows from; missing while the window itself is opening. */
+  /** The page, which can open further windows; missing while the window itself is opening. */
   get page(): OpenedPage | undefined {
     return this.#page;
   }
@@ -80,7 +80,7 @@ export class EngineWindow implements AppWindow {
   push: AppWindow['push'] = (channel, ...values) =>
     this.#tellPage(['push', channel, values.map(readableError)]);
 
-  /** Sends what the bridge understands; all of one turn goes out together. */
+  /** Sends a message to the page's bridge. All messages of one turn go out together. */
   #tellPage = (message: ToPage) => {
     if (!this.#isOpen || !this.#page) return;
     this.#outbox.push(JSON.stringify(message));
@@ -115,7 +115,7 @@ export class EngineWindow implements AppWindow {
     });
   };
 
-  /** A crashed page can show nothing. */
+  /** Replaces a crashed page, which can show nothing, by the blank one. */
   #showBlankPage = async () => {
     const isLoaded = new Promise<void>((settle) => this.#blankLoaded.addOnce(settle));
     this.#page?.session.tell('Page.navigate', { url: this.#engine.blankPage });
@@ -149,7 +149,7 @@ export class EngineWindow implements AppWindow {
   reload = () =>
     this.#whenReady(({ session }) => (this.#isShown ? session.tell('Page.reload') : this.#load(session)));
 
-  /** What the engine's network process was to bring when it died never comes. A page that stands needs nothing of it. */
+  /** Reloads a page that was still loading when the engine's network process died: the rest of it would never come. */
   loadIfLost = () =>
     this.#whenReady(async ({ session }) => {
       if (this.#isShown && !this.#isAwaited && !this.#isCrashed) {
@@ -174,7 +174,7 @@ export class EngineWindow implements AppWindow {
   refuseOpening = (address: string) => this.#openRefused.call(address);
   onMessage = (listener: (message: FromPage) => void) => this.#messages.add(listener);
 
-  /** A window that closes meanwhile needs nothing more. */
+  /** Acts once the window has opened. A failure does not matter if the window has closed meanwhile. */
   #whenReady = (act: (page: OpenedPage) => unknown) =>
     void this.#isReady.then(act).catch((error) => {
       if (this.#isOpen) console.error(error);
@@ -199,7 +199,7 @@ export class EngineWindow implements AppWindow {
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === this.#page?.targetId) this.#isAwaited = true;
     });
-    // Also where nothing has come, as after a link that another program opens.
+    // Loading may also end without a new page, as after a link that another program opens.
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === this.#page?.targetId) this.#isAwaited = false;
     });
@@ -208,7 +208,7 @@ export class EngineWindow implements AppWindow {
     });
     session.on('Page.loadEventFired', () => {
       if (!this.#isShown) return this.#blankLoaded.call();
-      // No way leads back to the blank page, on which no stop loss acts.
+      // The user must not be able to go back to the blank page, on which no stop loss acts.
       session.tell('Page.resetNavigationHistory');
       this.#loaded.call();
     });
@@ -224,10 +224,10 @@ export class EngineWindow implements AppWindow {
       this.#crashed.call();
     });
     session.tell('Inspector.enable');
-    // As in the main process. On Windows the engine does not take its time zone from there.
+    // The main process has this time zone, too, but on Windows the engine does not take it from there.
     session.tell('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Kolkata' });
     session.tell('Page.enable');
-    // Without it the binding ends with the document.
+    // Without this the binding would end with the document.
     session.tell('Runtime.enable');
     session.tell('Runtime.addBinding', { name: SEND });
     const isScriptSet = session.send('Page.addScriptToEvaluateOnNewDocument', { source: script });
@@ -247,7 +247,7 @@ export class EngineWindow implements AppWindow {
   async #guard(session: EngineSession, requestId: string, address: string) {
     if (new URL(address).origin !== this.#origin)
       return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    // Even without an answer the engine may have it, and a page that does not load trades in no case.
+    // The page loads even without an answer: the engine may have the cookie, and a page that never loads cannot trade.
     await within(COOKIE_PATIENCE, this.#engine.letIn()).catch(({ message }) =>
       console.warn('A page loads without a new cookie:', message),
     );
@@ -273,7 +273,7 @@ export class EngineWindow implements AppWindow {
   }
 }
 
-/** The engine knows no smallest size, so the page restores it. */
+/** The engine cannot set a smallest size for a window, so the page itself restores it. */
 const holdMinimumSize = (size?: Size) =>
   size
     ? `addEventListener('resize', () => {
@@ -282,6 +282,6 @@ const holdMinimumSize = (size?: Size) =>
       });`
     : '';
 
-/** JSON has no words for an error object. */
+/** JSON would leave out an error's name and message. */
 const readableError = (value: unknown) =>
   value instanceof Error ? { ...value, name: value.name, message: value.message } : value;

@@ -41,7 +41,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   const { programFolder, pageServer, developmentServer } = options;
   const { version } = JSON.parse(readFileSync(join(programFolder, 'package.json'), 'utf8'));
   const bridge = readFileSync(join(programFolder, 'dist/windowBridge.js'), 'utf8');
-  // A development server knows nothing of the settings.
+  // A development server does not serve the settings, so they come with the bridge.
   const script = developmentServer ? pageServer.handover() + bridge : bridge;
   const origin = developmentServer ? new URL(developmentServer).origin : pageServer.origin;
 
@@ -70,7 +70,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
         expression: '({ width: screen.width, height: screen.height })',
         returnByValue: true,
       }),
-      // All others are refused from then on.
+      // From then on the engine refuses all other permissions.
       browser.send('Browser.grantPermissions', {
         origin,
         permissions: ['notifications', 'clipboardSanitizedWrite'],
@@ -78,7 +78,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
       browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
     ]);
     screen = result.value;
-    // The start does not wait for it: without it everything works, with less in sight.
+    // The start does not wait for the zoom: without it everything works, but less fits on the screen.
     fitToScreen(engine, screen.width).catch((error) =>
       console.warn('The pages keep their size:', error.message),
     );
@@ -86,7 +86,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   let isEnding = false;
   const isReady = prepare().catch((error) => {
     if (!isEnding) throw error;
-    // The user has ended a start that was under way: nothing follows, and nothing has failed.
+    // The user has quit during the start. That is no failure, and nothing more may happen.
     return new Promise<void>(() => {});
   });
 
@@ -108,7 +108,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     return window;
   };
 
-  // A page can also be opened past its scripts, with the middle button or from the system's dock.
+  // The middle mouse button and the system's dock open pages without asking our scripts.
   engine.onStrayPage((address) => {
     const [window] = windows;
     if (window) window.refuseOpening(address);

@@ -10,7 +10,7 @@ interface EngineOptions {
   profileFolder: string;
   /** A page without content, on which the first window waits. */
   blankPage: string;
-  /** Opens our pages. */
+  /** The cookie that gives access to our pages. */
   cookie: Protocol.Network.CookieParam;
   /** Without a screen, for tests. */
   headless: boolean;
@@ -20,7 +20,7 @@ interface EngineOptions {
 export interface OpenedPage {
   targetId: string;
   session: EngineSession;
-  /** It loads nothing until "Runtime.runIfWaitingForDebugger". */
+  /** The page loads nothing until "Runtime.runIfWaitingForDebugger". */
   isHeld: boolean;
 }
 
@@ -31,7 +31,7 @@ export class Engine {
   readonly #cookie: Protocol.Network.CookieParam;
   readonly #pipe: EnginePipe;
   readonly #process: ChildProcess;
-  /** Who waits for the next page that a page opens, by the opener's id. */
+  /** Callers that wait until a page has opened a window for them, by that page's id. */
   readonly #openings = new Map<string, ((page: OpenedPage) => void)[]>();
   readonly #tabs = new Map<string, OpenedPage>();
   readonly #isolatedSessions = new Set<string>();
@@ -40,7 +40,7 @@ export class Engine {
   #receiveFirstPage: (page: OpenedPage) => void = () => {};
   #strayListener: (address: string) => void = () => {};
   #networkListener = () => {};
-  /** Its id. */
+  /** The id of the engine's network process. */
   #networkProcess?: number;
 
   constructor({ executable, profileFolder, blankPage, cookie, headless, debuggingPort }: EngineOptions) {
@@ -53,7 +53,7 @@ export class Engine {
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
         `--app=${blankPage}`,
       ],
-      // Ctrl-C goes to the whole group, but the engine stays until the main process has shut its sockets.
+      // Detached, since Ctrl-C ends the whole group: the engine stays until the main process has closed its sockets.
       { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
     );
     const [, , , output, input] = this.#process.stdio;
@@ -69,7 +69,7 @@ export class Engine {
         this.#process.stderr!.off('data', hear).resume();
       };
       this.#process.once('error', fail);
-      // Not at its exit: its last words may come after that.
+      // Not "exit", because the engine's last output may come after that.
       this.#process.once('close', (code) => {
         const ended = `${executable} has ended without opening a window (exit code ${code}).`;
         fail(new Error(`${ended}\n${complaints}`.trim()));
@@ -89,22 +89,22 @@ export class Engine {
   }
 
   /**
-   * Gives the engine the cookie of our pages. Only one with an end outlives a crash of the engine's network process, and
-   * only once it has been on the disk, half a minute later: so this precedes every load.
+   * Gives the engine the cookie for our pages, before every load, because a crash of the engine's network process may
+   * lose it. Only a cookie with an expiry date survives, and only once it is on the disk, after half a minute.
    */
   async letIn(): Promise<void> {
     const expires = Date.now() / 1000 + COOKIE_LASTS;
     await this.browser.send('Storage.setCookies', { cookies: [{ ...this.#cookie, expires }] });
   }
 
-  /** One more window, held before it loads. Only a page can open one without a browser's bars. */
+  /** Opens a further window and holds its page before it loads. Only a page can open one without a browser's bars. */
   async openPage(opener: OpenedPage | undefined, address: string, size?: Size): Promise<OpenedPage> {
     if (!opener) return this.#openThroughTab(address, size);
     const { targetId, session } = opener;
     return new Promise<OpenedPage>((settle, fail) => {
       this.#openings.set(targetId, [...(this.#openings.get(targetId) ?? []), settle]);
       openPopup(session, address, size).catch((error) => {
-        // The next page of this opener belongs to the next one who waits.
+        // This caller gets no page, so the opener's next page belongs to the next caller.
         const waiting = this.#openings.get(targetId) ?? [];
         this.#openings.set(
           targetId,
@@ -135,10 +135,10 @@ export class Engine {
       url: EMPTY,
       newWindow: true,
       windowState: 'minimized',
-      // Otherwise X11 shows it for a moment before it is minimized.
+      // Otherwise X11 shows the window for a moment before it is minimized.
       background: true,
     });
-    // Ends also a script that never does.
+    // Closing the tab also ends a script that would run for ever.
     const close = () => this.browser.tell('Target.closeTarget', { targetId });
     const overdue = setTimeout(close, 10_000);
     try {
@@ -161,7 +161,7 @@ export class Engine {
     this.#closeListeners.set(targetId, listener);
   }
 
-  /** Called with the address of every page that was opened past this class; it is closed again. */
+  /** Called with the address of every page that was not opened through this class. Such a page is closed at once. */
   onStrayPage(listener: (address: string) => void): void {
     this.#strayListener = listener;
   }
@@ -180,7 +180,7 @@ export class Engine {
     clearTimeout(forced);
   }
 
-  /** Where no page is open yet, a minimized tab opens the window and goes. */
+  /** Opens a window where no page is there to open it: a minimized tab does so, and is closed again. */
   async #openThroughTab(address: string, size?: Size, browserContextId?: string): Promise<OpenedPage> {
     const { targetId } = await this.browser.send('Target.createTarget', {
       url: EMPTY,
@@ -203,7 +203,7 @@ export class Engine {
       if (url === this.blankPage) return this.#receiveFirstPage(page);
       if (url === EMPTY) this.#tabs.set(targetId, page);
       else if (!this.#isolatedSessions.has(browserContextId)) return this.#refuse(targetInfo);
-      // What a broker's login page opens in its own session is its own affair.
+      // In its own session, a broker's login page may open further pages.
       page.session.tell('Runtime.runIfWaitingForDebugger');
     });
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
@@ -231,7 +231,7 @@ export class Engine {
     if (isAnother) this.#networkListener();
   }
 
-  /** A held page has no address at first; it comes soon after. */
+  /** Closes a page that the program has not opened. A held page gets its address a little later, and is closed then. */
   #refuse({ targetId, url }: Protocol.Target.TargetInfo) {
     if (!url) return void this.#strays.add(targetId);
     this.#strays.delete(targetId);
@@ -250,11 +250,11 @@ const EMPTY = 'about:blank';
 
 const NETWORK_LOOK_MS = 1000;
 
-/** In seconds. The main page loads again on every trading day, and the profile with the cookie goes with the program. */
+/** In seconds. Each load renews the cookie, at least once a trading day, and it is deleted when the program ends. */
 const COOKIE_LASTS = 7 * 86_400;
 
 const openPopup = async (opener: EngineSession, address: string, size?: Size) => {
-  // The page's own window.open is refused; an isolated world still has the engine's.
+  // In our pages window.open is replaced by a function that refuses. An isolated world still has the engine's own.
   const { frameTree } = await opener.send('Page.getFrameTree');
   const { executionContextId } = await opener.send('Page.createIsolatedWorld', {
     frameId: frameTree.frame.id,
@@ -297,6 +297,6 @@ const engineArguments = (profileFolder: string, headless: boolean): string[] => 
   ...(headless ? ['--headless=new', '--screen-info={1920x1080}', '--disable-dev-shm-usage'] : []),
   // The engine refuses to run as root with its sandbox on.
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-  // The graphics drivers of Windows 7 are not up to it.
+  // The graphics drivers of Windows 7 cannot cope with the engine.
   ...(process.platform === 'win32' && release().startsWith('6.1') ? ['--disable-gpu'] : []),
 ];

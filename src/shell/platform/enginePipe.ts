@@ -30,7 +30,7 @@ export class EnginePipe {
     this.browser = this.session();
     input.on('data', (chunk: Buffer) => this.#read(chunk));
     input.on('close', () => this.#end());
-    // Writing fails when the engine has gone; the end of the input tells it, too.
+    // Writing fails when the engine has ended, but the end of the input already tells that.
     output.on('error', () => {});
   }
 
@@ -95,7 +95,7 @@ export class EngineSession {
     return this.transmit(method, params) as Promise<Commands[Method]['returnType']>;
   }
 
-  /** Sends what needs no answer, also to a page that may be closing. */
+  /** Sends a command whose answer does not matter, also to a page that may be closing. */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void {
     this.send(method, ...params).catch(() => {});
   }

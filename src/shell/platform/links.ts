@@ -8,7 +8,7 @@ import { forgetWatched, instanceFolder, runningInstances, watchingInstances } fr
 
 const run = promisify(execFile);
 
-/** Where a running copy of the program takes links. */
+/** The socket at which a running copy of the program takes links. */
 const linkSocket = (processId: number): string =>
   process.platform === 'win32'
     ? `\\\\.\\pipe\\pavona-links-${processId}`
@@ -20,7 +20,7 @@ export const receiveLinks = (onLink: (link: string) => void): void => {
     connection.setEncoding('utf8').on('data', (part) => {
       text += part;
     });
-    // Another copy that only asks whether this one is running brings none.
+    // The text is empty when another copy only asks whether this one is running.
     connection.on('end', () => text && onLink(text)).on('error', () => {});
   });
   server.on('error', (error) => console.warn('Links do not reach the program:', error.message));
@@ -35,13 +35,13 @@ export const deliverLink = async (link: string): Promise<boolean> => {
   return false;
 };
 
-/** Asked where they take links: after a restart of the machine programs of another kind can have their process ids. */
+/** Asks at the link sockets. A process id is not enough: after a restart of the machine, any program may have it. */
 const areCopies = (processIds: number[]) => Promise.all(processIds.map((id) => send(linkSocket(id), '')));
 
 export const isAnotherCopyRunning = async (): Promise<boolean> =>
   (await areCopies(runningInstances().filter((id) => id !== process.pid))).includes(true);
 
-/** Whether copies have ended and left open positions to themselves. To be asked once, before this one has its folder. */
+/** Whether copies have ended while positions that they watched were open. Call it once, before `makeInstanceFolder`. */
 export const areLeftUnwatched = async (): Promise<boolean> => {
   const watching = watchingInstances();
   const areRunning = await areCopies(watching);
@@ -56,7 +56,7 @@ const send = (socket: string, link: string): Promise<boolean> =>
     connection.on('error', () => settle(false));
   });
 
-/** Makes this command, followed by the link, the system's answer to links of the scheme. */
+/** Makes the system run this command, followed by the link, for every link of the scheme. */
 export const registerLinkScheme = async (scheme: string, command: string[]): Promise<void> => {
   const quoted = command.map((part) => `"${part}"`).join(' ');
   if (process.platform === 'win32') await registerOnWindows(scheme, `${quoted} "%1"`);

@@ -13,17 +13,17 @@ interface PageServerOptions {
   settings: DeploymentSettings;
   /** The clock that the pages follow, when it is not the system's. */
   clock?: ClockReading;
-  /** The name by which a plain browser asks for the pages. Missing where they are for the program's own windows. */
+  /** The host name in the address for a plain browser. Missing when the pages are for the program's own windows. */
   host?: string;
-  /** A free one when missing. */
+  /** Without a number the server takes a free port. */
   port?: number;
 }
 
 export interface PageServer {
   origin: string;
-  /** What a user opens in a browser; it lets that browser in. */
+  /** The address that a user opens in a browser. It holds the key, and so gives that browser access. */
   address: string;
-  /** Opens the pages to the browser that asks for them with it, as a cookie or as "?key=" of an address. */
+  /** The key to the pages. A browser gets access if it sends the key, as this cookie or as "?key=" of an address. */
   cookie: { name: string; value: string; url: string; httpOnly: true };
   /** A script that gives a page what it needs before its own scripts run; they load it as "/handover.js". */
   handover(): string;
@@ -44,16 +44,16 @@ const TYPES: Record<string, string> = {
 };
 
 /**
- * In seconds. A cookie without an end goes with a crash of the browser's network process, and the next click then shows
- * a refusal in place of the dashboard. One with an end is safe half a minute later, once it is on the disk.
+ * In seconds. A crash of the browser's network process loses a cookie without an expiry date, and the next click then
+ * shows a refusal in place of the dashboard. With an expiry date the cookie is safe after half a minute, on the disk.
  */
 const COOKIE_LASTS = 7 * 86_400;
 
 const LOOPBACK = '127.0.0.1';
-/** A browser decides by itself which "localhost" is. Another program that listened at one would be handed the key. */
+/** What a browser may take "localhost" for. Another program that listened at one of these would get the key. */
 const EVERY_LOOPBACK = [LOOPBACK, '::1'];
 
-/** What the engine shows before it has the cookie. It holds nothing of the installation. */
+/** Files that the engine loads before it has the cookie. They hold no settings of this installation. */
 const OPEN_TO_ALL = ['/blank.html', '/favicon.ico'];
 
 /**
@@ -92,10 +92,10 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     // Pages of other origins must not read the settings by loading them as a script.
     response.setHeader('cross-origin-resource-policy', 'same-origin');
     response.setHeader('x-frame-options', 'DENY');
-    // In a plain browser, a page that has opened ours could put another in its place at any time.
+    // In a plain browser, a page that has opened ours could replace it by another page at any time.
     if (host) response.setHeader('cross-origin-opener-policy', 'same-origin');
     if (pathname === '/handover.js') {
-      // Every page asks for it, so the cookie lasts from the last load.
+      // Every page loads this script, so each load renews the cookie.
       if (host) giveCookie(response);
       response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-store' });
       return response.end(handover());
@@ -107,7 +107,7 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
   const { port: openPort } = servers[0]!.address() as AddressInfo;
   const origin = `http://${host ?? LOOPBACK}:${openPort}`;
   const cookie = { name: `pavona-${openPort}`, value: key, url: origin, httpOnly: true } as const;
-  // Not as an event stream: a browser keeps only six of those open, and nothing else loads beside them.
+  // No event stream, because a browser keeps only six of those open, and then loads nothing else.
   const clockFollowers = new WebSocketServer({
     noServer: true,
     path: '/clock',
@@ -120,7 +120,7 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
       ),
     );
   clockFollowers.on('connection', (follower) => {
-    // A frame that is none ends its own connection only.
+    // A malformed frame ends only its own connection.
     follower.on('error', () => {});
     follower.send(JSON.stringify(clock));
   });
@@ -141,7 +141,7 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
   };
 };
 
-/** Listens on one port at each of these addresses that the machine has, or fails. */
+/** Listens on one port at each of these addresses, or fails. Addresses that the machine does not have are left out. */
 const listenAt = async (addresses: string[], port: number, create: () => Server): Promise<Server[]> => {
   const servers: Server[] = [];
   let openPort = port;
@@ -170,8 +170,8 @@ globalThis.pavonaClock = ${JSON.stringify(clock)};
 new WebSocket('${origin.replace('http', 'ws')}/clock').onmessage = ({ data }) => { globalThis.pavonaClock = JSON.parse(data); };`;
 
 /**
- * All files by their path in an address. An update replaces them beneath the running program, whose open pages would
- * then miss the parts that they load later.
+ * Reads all files, by their path in an address. An update replaces the files on the disk while the program runs, and
+ * open pages may still load further parts of the old version.
  */
 const readPages = (folder: string): Map<string, Buffer> => {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>

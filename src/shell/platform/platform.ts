@@ -27,32 +27,32 @@ export interface Platform {
   openWindow(options: WindowOptions): AppWindow;
   openLoginView(options: LoginViewOptions): LoginView;
 
-  /** Answers the requests of a channel. A later registration of the same channel takes its place. */
+  /** Answers the requests of a channel. A later registration of the same channel replaces the earlier one. */
   handle<Channel extends keyof RequestChannels>(channel: Channel, handler: RequestHandler<Channel>): void;
-  /** Hears the one-way messages of a channel. A later registration of the same channel takes its place. */
+  /** Hears the one-way messages of a channel. A later registration of the same channel replaces the earlier one. */
   listen<Channel extends keyof OneWayChannels>(channel: Channel, listener: MessageListener<Channel>): void;
 
-  /** Shows a box on the window; settles when it closes, however it closes. A page that has crashed makes room for it. */
+  /** Shows a box on the window, in place of a page that has crashed. Settles when the box closes, however it closes. */
   showMessageBox(window: AppWindow, box: MessageBox): Promise<void>;
   notify(notification: { title: string; body: string }): { close(): void };
   /** Opens an address with the program that the system has for its scheme, a web page in the browser. */
   openExternal(address: string): Promise<void>;
-  /** Notes until when positions may be open that the end of this run would leave to themselves; 0 for none. */
+  /** Notes until when positions may be open that nobody watches once this run has ended; 0 if there are none. */
   noteWatched(until: number): void;
   /** Keeps the system from going to sleep for the rest of the run. */
   blockSuspension(): void;
 
   /** Whether the user has started the program more than once. */
   isAnotherCopyRunning(): Promise<boolean>;
-  /** Whether an earlier run has ended and left open positions to themselves. It is said once. */
+  /** Whether an earlier run has ended while positions that it watched were open. Only the next start hears of it. */
   areLeftUnwatched(): Promise<boolean>;
 
   /** Makes the program the system's handler of links of this scheme; they arrive at `onOpenAddress`. */
   registerLinkScheme(scheme: string): void;
   onOpenAddress(listener: (address: string) => void): void;
-  /** Called when a page's download has ended, with the file's path; without one it was not saved. */
+  /** Called when a page's download has ended, with the file's path, or with nothing if the file was not saved. */
   onDownloadEnded(listener: (path: string | undefined) => void): void;
-  /** The user asks for the program while it runs without a window. */
+  /** Called when the user opens the program while it runs without a window. */
   onActivate(listener: () => void): void;
   onAllWindowsClosed(listener: () => void): void;
 
@@ -85,7 +85,7 @@ export interface WindowOptions {
 export interface AppWindow {
   /** False as soon as the window has closed. */
   isOpen(): boolean;
-  /** Delivers the values to the page's listeners of the channel; lost when it has none. */
+  /** Delivers the values to the page's listeners of the channel. Without one, only the trader's requests wait. */
   push<Channel extends keyof PushChannels>(channel: Channel, ...values: PushChannels[Channel]): void;
   /** Hands the page one end of a new message channel and returns the other. */
   openPort(): PagePort;
@@ -94,22 +94,22 @@ export interface AppWindow {
   bringToFront(): void;
   maximize(): void;
   setAlwaysOnTop(on: boolean): void;
-  /** Loads the page anew where it stands, also one that has crashed. */
+  /** Loads the page again at its present address, also after a crash. */
   reload(): void;
   close(): void;
 
-  /** Called when a new document takes the window, before any of its messages. The one before cannot say goodbye. */
+  /** Called when the window gets a new document, before its first message. The earlier one does not tell its end. */
   onNewPage(listener: () => void): void;
   /** Called after every finished load of the page. */
   onLoaded(listener: () => void): void;
-  /** Called after the next finished load alone. */
+  /** Called once, after the next finished load. */
   onNextLoad(listener: () => void): void;
-  /** Called when the page has ended without being asked to, for want of memory for instance. Nothing starts it again. */
+  /** Called when the page has crashed, for lack of memory for instance. It does not start again by itself. */
   onCrashed(listener: () => void): void;
-  /** Called when the window closes, with what has to end before `onClosed` is called. */
+  /** Called when the window closes. `onClosed` is called only once the listener's promise has settled. */
   onClosing(listener: () => Promise<void>): void;
   onClosed(listener: () => void): void;
-  /** What happens when the page tries to open a window of its own; the attempt itself is always refused. */
+  /** Called when the page tries to open a window of its own, which is always refused. */
   onOpenRefused(listener: (address: string) => void): void;
 }
 

@@ -6,7 +6,7 @@ import { now } from '../../model/clock';
 
 const INSTANCE = /^instance-(\d+)$/;
 
-/** Where the program keeps what the system should not show the user. */
+/** The folder for the program's own data, at the place that the system has for such data. */
 export const userDataFolder = (): string => {
   const { env, platform } = process;
   if (env.PAVONA_USER_DATA) return env.PAVONA_USER_DATA;
@@ -18,7 +18,7 @@ export const userDataFolder = (): string => {
 
 export const instanceFolder = (processId: number): string => join(userDataFolder(), `instance-${processId}`);
 
-/** Where the engine puts what it caches for a profile that stands in the usual place. */
+/** The folder in which the engine keeps the cache of a profile that stands in the usual place. */
 const cacheFolder = (processId: number): string => {
   const { env, platform } = process;
   const caches =
@@ -28,7 +28,7 @@ const cacheFolder = (processId: number): string => {
   return join(caches, 'Pavona', `instance-${processId}`);
 };
 
-/** The browser neither saves what is typed, nor offers it again, nor shows its downloads: that is the program's own. */
+/** The browser must not save or suggest what the user types, nor show downloads. The program does that itself. */
 const preferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   credentials_enable_service: false,
@@ -36,7 +36,7 @@ const preferences = {
   download_bubble: { partial_view_enabled: false },
 };
 
-/** The folder of this run, empty: process ids come back, and an earlier run's rules must not. */
+/** Makes an empty folder for this run. An earlier run with the same process id may have left its rules there. */
 export const makeInstanceFolder = (): string => {
   const folder = instanceFolder(process.pid);
   rmSync(folder, { recursive: true, force: true });
@@ -57,14 +57,14 @@ const watchFile = (processId: number): string => join(instanceFolder(processId),
 
 let noted = 0;
 
-/** Keeps for the next start until when positions may be open that this run watches, however it ends. */
+/** Notes until when positions may be open that this run watches. The next start reads it, however this run ends. */
 export const noteWatched = (until: number): void => {
   if (until === noted) return;
   noted = until;
   writeFileSync(watchFile(process.pid), String(until));
 };
 
-/** Process ids of the copies that have noted such positions, be they running or not. */
+/** Process ids of the copies that have noted open positions, whether they still run or not. */
 export const watchingInstances = (): number[] =>
   instances().filter(
     (id) => existsSync(watchFile(id)) && Number(readFileSync(watchFile(id), 'utf8')) > now(),
@@ -72,13 +72,13 @@ export const watchingInstances = (): number[] =>
 
 export const forgetWatched = (processId: number): void => rmSync(watchFile(processId), { force: true });
 
-/** Removes what earlier runs have left; each holds a whole browser profile. */
+/** Removes the folders of earlier runs, each of which holds a whole browser profile. */
 export const removeOldInstances = async (): Promise<void> => {
   const ended = instances().filter((id) => !isRunning(id));
   await removeAll(ended.flatMap((id) => [cacheFolder(id), instanceFolder(id)]));
 };
 
-/** Removes what the windows of this run have stored, the user's sign-in with it. */
+/** Removes what the windows of this run have stored, including the user's sign-in. */
 export const removeStoredData = async (): Promise<void> => {
   const folder = instanceFolder(process.pid);
   const names = await readdir(folder).catch(() => []);
@@ -86,7 +86,7 @@ export const removeStoredData = async (): Promise<void> => {
   await removeAll([cacheFolder(process.pid), ...stored]);
 };
 
-/** What the system still holds on to goes at the next start. */
+/** Files that the system still holds are removed at the next start. */
 const removeAll = (paths: string[]) =>
   Promise.allSettled(paths.map((path) => rm(path, { recursive: true, force: true, maxRetries: 3 })));
 

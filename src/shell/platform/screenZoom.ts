@@ -2,12 +2,12 @@ import type { Engine } from './engine';
 
 /** The width for which the dashboard is laid out. */
 const FULL_WIDTH = 1920;
-/** Below it the labels get hard to read. */
+/** With a smaller zoom the labels would be hard to read. */
 const LEAST_ZOOM = 0.8;
 
 /**
- * A smaller screen shows the pages smaller, not less of them. This is the zoom to which Ctrl + 0 returns, and only the
- * engine's own settings page can change it.
+ * Makes the pages smaller on a small screen, so that it still shows all of them. This changes the zoom to which
+ * Ctrl + 0 returns, which only the engine's own settings page can do.
  */
 export const fitToScreen = async (engine: Engine, screenWidth: number): Promise<void> => {
   const zoom = Math.max(screenWidth / FULL_WIDTH, LEAST_ZOOM);

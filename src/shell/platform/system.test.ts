@@ -13,7 +13,7 @@ it.each(['file:///etc/passwd', 'javascript:alert(1)', '--help'])('never opens %s
   await expect(openExternal(address)).rejects.toThrow();
 });
 
-/** Puts a program of the system's in place of its own, for as long as the deed takes. */
+/** Replaces a program of the system by this script while `deed` runs. */
 const withProgram = async (name: string, script: string, deed: () => Promise<unknown>) => {
   const folder = mkdtempSync(join(tmpdir(), 'pavona-system-'));
   writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });

@@ -6,13 +6,13 @@ const OPENS_WITHIN = 2000;
 
 /** Opens an address with the program that the system has for its scheme. Settles when the system has taken it. */
 export const openExternal = async (address: string): Promise<void> => {
-  // Parsed, the address begins with its scheme and cannot be taken for an option.
+  // A parsed address begins with its scheme, so no program can take it for an option.
   const { href, protocol } = new URL(address);
   if (['file:', 'javascript:', 'data:'].includes(protocol)) throw new Error('This address is not opened.');
   const [program, ...options] = OPENERS[process.platform] ?? ['xdg-open'];
-  // Some systems' openers turn into the browser: it must neither hold up the answer nor end with this program.
+  // On some systems the opener becomes the browser, which must neither delay the answer nor end with this program.
   const opener = spawn(program!, [...options, href], {
-    // The browser is the user's own, and goes by his computer's time.
+    // The user's own browser keeps the time zone of his computer.
     env: { ...process.env, TZ: undefined },
     stdio: 'ignore',
     detached: process.platform !== 'win32',
@@ -33,7 +33,7 @@ export const blockSuspension = (): void => {
   const [program, ...options] = SLEEP_BLOCKERS[process.platform] ?? linuxSleepBlocker();
   const warn = (reason: string) =>
     console.warn(`The computer may go to sleep, and no stop loss acts then: ${reason}`);
-  // Ctrl-C must not end it before this process: it waits for that itself.
+  // Detached, so that Ctrl-C does not end the blocker first. The blocker ends by itself after this process.
   spawn(program!, options, {
     stdio: 'ignore',
     detached: process.platform !== 'win32',

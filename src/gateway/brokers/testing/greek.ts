@@ -111,7 +111,7 @@ const clientCodesStep = {
   },
 };
 
-/** A dealer's call: the same body, and its reply, in base64. */
+/** A dealer's call, with its body and its reply in base64. */
 const dealers = ({ to, body, reply }: { to: string; body: object; reply: object }) => ({
   to,
   headers: plainText,

@@ -5,7 +5,7 @@ import type { ApiError, ModifyOrderRequest, OrderId, OrderRequest } from '../../
 /** What each call to one broker must look like on the wire. A new case is a few lines of data. */
 export interface WireData {
   account: Partial<BrokerAccount>;
-  /** Besides the default ones; they hold for every request that names none of its own. */
+  /** The headers besides the default ones, for every request that does not list its own. */
   headers: Record<string, string>;
   cases: WireCase[];
 }
@@ -16,24 +16,24 @@ export interface WireCase {
   /** What is asked, in the words that all brokers share. */
   reqPayload?: unknown;
   order_ids?: OrderId[];
-  /** In place of the account's own fields. */
+  /** Fields that replace those of the account. */
   account?: Partial<BrokerAccount>;
   /** The requests that go out, in their order. */
   sent: SentRequest[];
-  /** At least this is answered. */
+  /** The answer holds at least this. */
   answer?: unknown;
-  /** In place of an answer: at least this is in the `ApiError`. */
+  /** The call fails instead, and its `ApiError` holds at least this. */
   failure?: Partial<ApiError>;
 }
 
 interface SentRequest {
   /** Method and address. */
   to: string;
-  /** All headers, where they are not those of the broker. */
+  /** All headers, where they differ from the broker's usual ones. */
   headers?: Record<string, string>;
   /**
-   * JSON and forms as their record. The field "jData" of a form is read, too. A text that begins with "jData="
-   * and one in base64 are the records {"jData=": …} and {base64: …}.
+   * JSON and forms are written as their record, and the field "jData" of a form as the record in it. A text that begins
+   * with "jData=" is written as {"jData=": …}, a text in base64 as {base64: …}.
    */
   body?: unknown;
   reply?: unknown;
@@ -99,7 +99,7 @@ export const change: ModifyOrderRequest = {
   exchangeSegment: 'BSEFO',
 };
 
-/** Every kind but XTS must refuse it, since it would reach the market at once. */
+/** Every broker but XTS must refuse a stop-loss order, since it would reach the market at once. */
 export const stopOrderIsRefused: WireCase = {
   name: 'a stop-loss order is not sent',
   call: 'fetchXtsOrder',
@@ -108,7 +108,7 @@ export const stopOrderIsRefused: WireCase = {
   failure: { statusCode: 400, isError: true },
 };
 
-/** Without a side, nothing may be guessed. */
+/** The side of an order must never be guessed. */
 export const changeWithoutSideIsRefused: WireCase = {
   name: 'a change of an order whose side is unknown is not sent',
   call: 'fetchXtsModifyOrder',

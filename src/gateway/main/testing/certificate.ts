@@ -1,4 +1,4 @@
-/** Of a server on this machine that no authority has signed, valid for a hundred years. */
+/** The self-signed certificate of a server on this machine, valid for a hundred years. */
 export const certificate = `-----BEGIN CERTIFICATE-----
 MIIBmjCCAUGgAwIBAgIUMRpZVnRl3lxTPkRKSFQTIumh0hIwCgYIKoZIzj0EAwIw
 FDESMBAGA1UEAwwJbG9jYWxob3N0MCAXDTI2MTIyNjA1MzMyNFoYDzIxMjYxMjAy

@@ -12,7 +12,7 @@ const listeners = <Name extends string>() => {
   };
 };
 
-/** A window without a screen: it notes what it is told, and the test plays its user and its page. */
+/** A window without a screen. It notes what it is told, and the test plays the part of the user and of the page. */
 export class FakeWindow implements AppWindow {
   readonly pushes: { channel: string; values: unknown[] }[] = [];
   readonly ports: (PagePort & { sent: unknown[]; closed: boolean })[] = [];
@@ -57,7 +57,7 @@ export class FakeWindow implements AppWindow {
   onClosed = this.#events.add('closed');
   onOpenRefused = this.#events.add('openRefused');
 
-  /** The page has finished a load. */
+  /** The window gets a new document. */
   beginLoad = () => void this.#events.call('newPage');
   finishLoad = () => {
     this.#events.call('loaded');
@@ -88,7 +88,7 @@ export class FakeLoginView implements LoginView {
   #events = listeners<'navigating' | 'pageReady' | 'loadFailed' | 'closed'>();
 
   isOpen = () => this.#open;
-  /** Where the page stands; the test sets it. */
+  /** The address of the page that is shown. The test sets it. */
   shownAddress = '';
   address = () => this.shownAddress;
   load = async (address: string) => {
@@ -107,7 +107,7 @@ export class FakeLoginView implements LoginView {
   onLoadFailed = this.#events.add('loadFailed');
   onClosed = this.#events.add('closed');
 
-  /** The page is sent to an address; answers whether that was stopped. */
+  /** Sends the page to an address, and tells whether the program has stopped that. */
   navigate = (address: string): boolean => this.#events.call('navigating', address).includes(true);
   finishPage = () => void this.#events.call('pageReady');
   failLoad = (reason: string) => void this.#events.call('loadFailed', reason);
