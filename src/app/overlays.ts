@@ -1,4 +1,4 @@
-/** Puts a child in or takes it out only where that changes something. */
+/** Adds or removes a child only where that changes something. */
 const safeDOM = {
   append(parent: HTMLElement, child: HTMLElement): void {
     if (!parent.contains(child)) parent.append(child);
@@ -49,13 +49,13 @@ const createPercentageOverlay = () => {
 let spinner: ReturnType<typeof createOverlay> | undefined;
 let percentageOverlay: ReturnType<typeof createPercentageOverlay> | undefined;
 
-/** Covers the whole window while something loads. Each of the two exists once per page; the later lies on top. */
+/** Covers the whole window while something loads. Both overlays exist once per page; the later one lies on top. */
 export const useLoading = () => {
   spinner ??= createOverlay();
   return spinner;
 };
 
-/** The same, with a percentage below the square. */
+/** Covers the whole window as well, with a percentage below the square. */
 export const usePercentageLoading = () => {
   percentageOverlay ??= createPercentageOverlay();
   return percentageOverlay;

@@ -5,7 +5,7 @@ import type { UserSettings } from '../model/user/records';
 export interface SettingsFormErrors {
   target: string | null;
   sl: string | null;
-  /** Of the field that belongs to the chosen order type. */
+  /** What is wrong with the field that belongs to the chosen order type. */
   limit: string | null;
   reconcileAfter: string | null;
   auto_refresh_strangle_seconds: string | null;

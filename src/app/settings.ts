@@ -23,7 +23,7 @@ export interface AppSettings {
   };
   /** Address of the X network, without the path "/intent/tweet". */
   xShareAddress?: string;
-  /** Close every share caption. */
+  /** The account and the hashtag that end every share caption. */
   xAccountHandle?: string;
   xHashtag?: string;
 }

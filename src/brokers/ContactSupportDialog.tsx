@@ -15,7 +15,7 @@ interface ContactSupportDialogProps {
   setOpen: (open: boolean) => void;
 }
 
-/** Tells how to reach support. Whoever has closed it hears no more of a scarce XTS subscription limit. */
+/** Tells how to reach support. Once the user has closed it, no more notices tell of a scarce XTS subscription limit. */
 export const ContactSupportDialog = ({ open, setOpen }: ContactSupportDialogProps) => {
   const cache = useQueryClient();
   const titleId = useId();

@@ -14,8 +14,8 @@ import { useBrokerForm } from './form/useBrokerForm';
 import { useFailureWatch } from './form/useFailureWatch';
 
 /**
- * Whoever has no business here goes on: to the check of the e-mail address, or to the dashboard. Answers whether the
- * address may still be unverified.
+ * Leads a user on who has nothing to do here: to the check of the e-mail address, or to the dashboard. Answers whether
+ * the address may still be unverified.
  */
 const useLeadOn = (isLeaving: boolean): boolean => {
   const navigate = useNavigate();

@@ -37,11 +37,11 @@ export interface PendingLogin extends ReturningLogin {
   api_key: string;
 }
 
-/** Waits there while the user signs in at Kambala. */
+/** Waits in the enciphered store while the user signs in at Kambala. */
 export interface KambalaPendingLogin extends ReturningLogin {
   InteractiveUrl: string;
   MarketUrl: string;
-  /** `password` is the proxy's. */
+  /** The password of the account; `password` is the proxy's. */
   accountPassword?: string;
   totp_secret?: string;
 }

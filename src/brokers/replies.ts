@@ -6,7 +6,7 @@ import type { SaveReply } from './records';
 export const NO_TOKEN = 'Failed to generate token';
 export const UNKNOWN_FAILURE = 'Something went wrong';
 
-/** The words of a failed request to the main process, without the channel's own before them. */
+/** The message of a failed request to the main process, without the words that the channel puts in front. */
 export const withoutChannel = (text: string): string =>
   text.replace(/^(Error: )?Error invoking remote method '[^']*':\s*(Error:\s*)?/i, '');
 

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, brokerAccountsKey } from '../model';
 
-/** An account as the account service keeps it. In paper mode the cached primary is dressed as the paper account. */
+/** An account as the account service keeps it. In paper mode the cached primary looks like the paper account. */
 export const asSaved = ({ masterId, isPaperTrade, tempName, ...account }: BrokerAccount): BrokerAccount => {
   if (!isPaperTrade) return account;
   const { access_token, ...session } = account.token ?? {};

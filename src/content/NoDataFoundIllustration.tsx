@@ -104,7 +104,7 @@ const layers: Layer[] = [
 ];
 
 interface NoDataFoundIllustrationProps {
-  /** Colour of the ground. */
+  /** Colour of the background. */
   fill?: string;
   width?: number | string;
   height?: number | string;

@@ -17,7 +17,7 @@ const tinted = (colour: string, outline: string, veil: number): Layer[] => [
 const lines = (x: number, y: number, lengths: number[], step = 6): string =>
   lengths.map((length, row) => pill(x, y + row * step, length, 2.2)).join('');
 
-/** `x` and `y` are its left foot. */
+/** `x` and `y` are the left foot of the mountain. */
 const mountain = (x: number, y: number, width: number, height: number): Layer[] => [
   [BLUE, `M${x} ${y}l${width / 2} ${-height}l${width / 2} ${height}z`],
   ['#000', `M${x + width / 2} ${y - height}l${width / 2} ${height}h${-width * 0.36}z`, 0.2],

@@ -22,7 +22,7 @@ export const pill = (x: number, y: number, width: number, height: number): strin
 export const disc = ([x, y]: Point, radius: number): string =>
   pill(x - radius, y - radius, 2 * radius, 2 * radius);
 
-/** Runs the other way round, and so leaves a hole in the shape that it is added to. */
+/** A circle that runs the other way round, and so leaves a hole in the shape to which it is added. */
 export const hole = ([x, y]: Point, radius: number): string =>
   `M${x - radius} ${y}a${radius} ${radius} 0 0 0 ${2 * radius} 0a${radius} ${radius} 0 0 0 ${-2 * radius} 0z`;
 
@@ -49,7 +49,7 @@ export const dashedRing = (centre: Point, radius: number, dashes: number, width:
     rod(around(centre, radius, dash / dashes), around(centre, radius, (dash + 0.45) / dashes), width),
   ).join('');
 
-/** `x` and `y` are the left end of its flat underside. */
+/** `x` and `y` are the left end of the cloud's flat underside. */
 export const cloud = (x: number, y: number, width: number): string => {
   const unit = width / 10;
   return (

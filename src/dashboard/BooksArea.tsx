@@ -110,7 +110,7 @@ export const BooksArea = () => {
       </ToolLine>
       {isPayoffOpen && <PayOffGraph open={isPayoffOpen} setOpen={setIsPayoffOpen} />}
       {isMtmOpen && <MTMHistory open={isMtmOpen} setOpen={setIsMtmOpen} />}
-      {/* One for each tab: a grid that was hidden while another tab's code loaded would come back blank. */}
+      {/* Each tab has its own `Suspense`: a grid that was hidden while other code loaded would come back blank. */}
       <Suspense key={tab}>
         {tab === 'position' && (
           <PositionsAccordions modalOpen={isColumnDialogOpen} setModalOpen={setIsColumnDialogOpen} />

@@ -13,7 +13,7 @@ vi.mock('../model/page', async (original) => ({
 }));
 vi.mock('../model/instruments/instrumentFiles', () => ({ getInstrumentData: () => new Promise(() => {}) }));
 
-// What the dashboard shows has no part in this.
+// What the dashboard shows does not matter to this test.
 vi.mock('./BooksArea', () => ({ BooksArea: () => null }));
 vi.mock('./RulesArea', () => ({ RulesArea: () => null }));
 vi.mock('./StrategyPanel', () => ({ StrategyPanel: () => null }));

@@ -12,7 +12,7 @@ import { StrategyPanel } from './StrategyPanel';
 import { DashboardSettingsBar } from './settingsBar/DashboardSettingsBar';
 import { useInstrumentLists } from './useInstrumentLists';
 
-/** One that came with a further position would push every button aside. */
+/** The page always has its scroll bar. One that came with a further position would push every button aside. */
 const scrollBarStays = <GlobalStyles styles={{ html: { overflowY: 'scroll' } }} />;
 
 /** The trading day on one screen. While it is there, prices and order updates flow and the rules act. */
@@ -41,12 +41,12 @@ export const Dashboard = () => {
         sx={{
           display: 'grid',
           gap: 1,
-          // Side by side only where the widest chain has room for all its figures.
+          // The two halves stand side by side only where the widest chain has room for all its figures.
           gridTemplateColumns: { xs: 'minmax(0, 1fr)', lg: 'minmax(0, 1fr) minmax(656px, 1fr)' },
         }}
       >
         <RulesArea />
-        {/* As high with many rules as with none: one that has acted must not move the positions. */}
+        {/* This card is as high with many rules as with none: a rule that has acted must not move the positions. */}
         <Card
           variant="outlined"
           sx={{

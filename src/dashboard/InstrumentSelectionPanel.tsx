@@ -19,7 +19,7 @@ import { VixTicker } from './headerBar/VixTicker';
 
 const indices = ExpiringInstrumentOptions.filter((name) => !stocks.includes(name));
 
-/** The day's high or low as the feed names it, with its stand-in. */
+/** The day's high or low. The second value stands in where the feed leaves the first one empty. */
 const dayFigure = (...values: unknown[]): string =>
   (
     values.map((value) => Number.parseFloat(String(value))).find((value) => !Number.isNaN(value)) ?? 0
@@ -44,7 +44,7 @@ const useSpotWindow = () => {
   return { open, popup: isOpen && <IndexSpotsWindow setOpen={setIsOpen} /> };
 };
 
-/** The header bar: what the whole page trades, and the market picture of it. */
+/** The header bar. It chooses what the whole page trades, and shows that market's figures. */
 export const InstrumentSelectionPanel = () => {
   const { instrumentName, instrumentExpiry, indexContractExpirations, thirdPartyBroker } =
     useInstrumentStoreContext();
@@ -117,7 +117,7 @@ export const InstrumentSelectionPanel = () => {
         </Box>
         <DayRange />
       </Box>
-      {/* Each figure has a place as wide as it can get; two lines while the window has no room for one. */}
+      {/* Each figure has room for its widest value. Where the window is too narrow for one line, there are two. */}
       <Box
         sx={{
           display: 'grid',

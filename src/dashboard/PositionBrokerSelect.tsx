@@ -17,12 +17,12 @@ export const PositionBrokerSelect = () => {
   const { openPositionWindow } = useSatelliteWindows();
   if (!accounts?.data.length || primaryBroker.isPaperTrade) return null;
 
-  // One that has just been exited is switched off, and still shown.
+  // An account that has just been exited is switched off, and still shown.
   const choices = accounts.data
     .filter((account) => takesPart(account) || account.id === positionBroker.id)
     .toSorted((one, other) => String(one.role ?? '').localeCompare(String(other.role ?? '')));
   const shown = choices.find(({ id }) => id === positionBroker.id);
-  // Nobody listens to it any more: what the trader closes there himself stays on the screen.
+  // The page no longer listens to an account that is off: what the trader closes there himself stays on the screen.
   const isOff = shown !== undefined && !takesPart(shown);
   return (
     <>

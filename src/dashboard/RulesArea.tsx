@@ -24,7 +24,7 @@ const ActiveRulesPanel = () => {
           <ActiveRules />
         </AccordionDetails>
       </Accordion>
-      {/* Over the header, not in it: a button cannot hold another one. */}
+      {/* The button lies over the header, not in it, because the header is a button itself. */}
       <Button
         size="small"
         variant="outlined"
@@ -38,7 +38,7 @@ const ActiveRulesPanel = () => {
   );
 };
 
-/** Follows whether the row has broken: then some card stands lower than the first. */
+/** Answers whether the row of cards has wrapped: then some card stands lower than the first. */
 const useWrapped = (valueType: PositionValueType) => {
   const row = useRef<HTMLDivElement>(null);
   const [isWrapped, setIsWrapped] = useState(false);

@@ -41,7 +41,7 @@ export const StrategyPanel = () => {
   const chain = { instrumentName, instrumentExpiry, displayRowMultiplier };
 
   switch (strategyGroup) {
-    // A cell that was selected in one underlying is none in the next: the chains begin anew.
+    // The chains begin anew with each underlying, because a cell that was selected in one does not exist in the next.
     case 'straddle':
       return <StraddleTable key={instrumentName} {...chain} />;
     case 'strangle':

@@ -15,8 +15,8 @@ import {
 import { useMissingLists } from './useMissingLists';
 
 /**
- * What the brokers list; nothing until it is loaded. Who has not chosen an underlying yet begins with the one whose
- * contract ends next.
+ * The brokers' instrument lists; nothing until they are loaded. A user who has not chosen an underlying yet begins with
+ * the one whose contract ends next.
  */
 export const useInstrumentLists = (): InstrumentData | undefined => {
   const { setInstrumentName, primaryBroker } = useInstrumentStoreContext();

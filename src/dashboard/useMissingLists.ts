@@ -7,14 +7,14 @@ import { instrumentsOf } from '../model/page';
 const MISSING =
   'the instrument files cannot be loaded, so positions are not known and stop losses cannot act. They are asked for until they come; a redirect to another address is refused';
 
-/** Without its broker's list an account seems to hold nothing, and nobody would miss its stop losses. */
+/** Names accounts without an instrument list: they seem to hold nothing, and nobody would miss their stop losses. */
 export const useMissingLists = (lists: InstrumentData | undefined, primary: BrokerAccount): void => {
   const { data: accounts } = useBrokerCredential();
   const [notice] = useState(createStandingNotice);
   useEffect(() => notice.takeDown, [notice]);
   useEffect(() => {
     if (!lists) return;
-    // The family trades no paper.
+    // Family accounts do not take part in paper trading.
     const copying = primary.isPaperTrade ? undefined : accounts?.data;
     const family = copying?.filter(takesPart) ?? [];
     const trading = [primary, ...family.filter(({ role }) => role !== 'primary')];

@@ -2,14 +2,14 @@ import type { ChurningRuleRow } from '../model/page';
 
 /** One leg of a churning, calendar or ratio rule while it is edited. */
 export interface PremiumLegDraft extends ChurningRuleRow {
-  /** The underlying; ratio rules. */
+  /** The underlying, for ratio rules. */
   instrumentName?: string;
   /** The `expiry` of the leg's contract. */
   instrumentExpiry?: string;
-  /** In units; calendar rules. */
+  /** In units, for calendar rules. */
   qty?: string | number;
-  /** Ratio rules. */
+  /** For ratio rules. */
   ratio?: string;
-  /** Which of the form's two numbers that is: the leg follows it, also while both are the same. */
+  /** Which of the form's two ratio fields the leg follows, also while both hold the same number. */
   ratioOf?: 'ratioA' | 'ratioB';
 }

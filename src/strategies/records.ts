@@ -40,7 +40,7 @@ export interface LegContract {
   expiry: string;
   /** All expiries of the underlying, earliest first. */
   expiries: readonly string[];
-  /** Those of the selected expiry, ascending: what every leg is offered, whatever its own expiry. */
+  /** The strikes of the selected expiry, ascending. Every leg is offered these, whatever its own expiry. */
   strikes: readonly number[];
   strikesOf: (expiry: string) => readonly number[];
   /** The option's id in the price feed; empty when the feed does not list it. */

@@ -12,7 +12,7 @@ export { QuantityField } from './quantity/QuantityField';
 export { useQuantityLimit } from './quantity/useQuantityLimit';
 export { TimeBasedExitAll } from './timedExit/TimeBasedExitAll';
 
-/** These bring the data grids with them, so they are loaded when they first show. */
+/** These three screens need the large grid library, so they are loaded when they first show. */
 export const PositionsAccordions = lazy(async () => ({
   default: (await import('./positions/PositionsAccordions')).PositionsAccordions,
 }));

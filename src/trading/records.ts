@@ -20,7 +20,7 @@ export interface NormalizedTrade {
 
 export type TableType = 'Sold' | 'Bought';
 
-/** Grid that takes the keyboard. */
+/** The positions grid that had the keyboard focus last. */
 export type ActiveTable = 'sold' | 'bought' | 'closed' | null;
 
 /** One row of the sold or the bought positions grid. */

@@ -1,4 +1,4 @@
-/** A button whose label changes has two lines for it: one that grew would push its neighbours under the pointer. */
+/** Room for two lines on a button whose label changes: one that grew would push its neighbours under the pointer. */
 export const steadyButton = (width: number) => ({
   width,
   height: 28,

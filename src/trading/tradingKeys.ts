@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 
 /**
- * The tables that trade at a key press, the one that is asked first in front. Open positions answer only while the
+ * The tables that trade at a key press, in the order in which they are asked. Open positions answer only while the
  * keyboard focus is in their grid.
  */
 const tables = ['openPositions', 'chain', 'closedPositions'] as const;
@@ -17,7 +17,7 @@ const handOver = (event: KeyboardEvent) => {
   if (takers.some(({ take }) => take(event))) event.preventDefault();
 };
 
-/** Listens to the keys of the whole page. Of all tables that do, only one gets a press. */
+/** Listens to the keys of the whole page. Only one of the listening tables carries out a press. */
 export const useTradingKeys = (table: TradingTable, take: TakeKey): void => {
   const onKey = useEffectEvent(take);
   useEffect(() => {

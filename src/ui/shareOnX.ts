@@ -13,7 +13,7 @@ export const shareAddress = async (figures: CaptionFigures): Promise<string> => 
   return `${network}/intent/tweet?text=${encodeURIComponent(generateTweetCaption(figures))}`;
 };
 
-/** `view` is the window in which the user has clicked: a plain browser lets no other open one. */
+/** `view` is the window in which the user has clicked, because a plain browser lets no other window open a page. */
 export const openInBrowser = async (address: string, view: Window = window): Promise<void> => {
   const desktop = ipcBridge();
   if (desktop) await desktop.invoke('redirectToBrowser', address);

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useState } from 'react';
 
-/** By then a hand that rests outside the rows is not on its way to one. */
+/** After this time, a hand that rests outside the rows is not on its way to one. */
 const ON_ITS_WAY_MS = 1000;
 
-/** An open popover or drawer lays a ground over the page, through which the pointer is still over what he sees. */
+/** The row under the pointer, also through the layer that an open popover or drawer lays over the page. */
 const rowUnder = (rows: string, { target, clientX, clientY }: PointerEvent): Element | undefined => {
   const top = target as Element;
   const seen = top.matches?.('.MuiBackdrop-root') ? document.elementsFromPoint(clientX, clientY) : [top];
@@ -13,11 +13,11 @@ const rowUnder = (rows: string, { target, clientX, clientY }: PointerEvent): Ele
 interface Pointing {
   /** Gets the row that the pointer is over. */
   pointed?: RefObject<Element | undefined>;
-  /** It may be on its way to a row for as long as it moves, wherever it is. */
+  /** For as long as the pointer moves, wherever it is, it may be on its way to a row. */
   isAimedFromAfar?: boolean;
 }
 
-/** Whether the pointer is over one of the rows that a selector names, or was a moment ago. Then none may move. */
+/** Whether the pointer is over a row that the selector names, or was a moment ago. Then none of the rows may move. */
 export const usePointedAt = (rows: string, { pointed, isAimedFromAfar }: Pointing = {}): boolean => {
   const [isPointedAt, setIsPointedAt] = useState(false);
   useEffect(() => {
@@ -37,7 +37,7 @@ export const usePointedAt = (rows: string, { pointed, isAimedFromAfar }: Pointin
     };
     const listening = new AbortController();
     const options = { signal: listening.signal, capture: true, passive: true };
-    // Rows that are scrolled under a resting pointer tell of it by "over" alone.
+    // When rows scroll under a resting pointer, only "pointerover" tells of it.
     window.addEventListener('pointerover', follow, options);
     window.addEventListener('pointermove', follow, options);
     document.documentElement.addEventListener('pointerleave', leave, { signal: listening.signal });
@@ -49,7 +49,7 @@ export const usePointedAt = (rows: string, { pointed, isAimedFromAfar }: Pointin
   return isPointedAt;
 };
 
-/** The present rows in the places of those on the screen, and new ones last. What has gone leaves its gap, if any. */
+/** The present rows in their places on the screen, new ones last. A row that has gone leaves its `gapOf`, if any. */
 export const inTheirPlaces = <Row>(
   shown: readonly Row[],
   present: readonly Row[],

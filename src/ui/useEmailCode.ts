@@ -14,7 +14,7 @@ export const useEmailCode = () => {
       notifyFailure(failure, 'Send Email OTP failed. ');
       throw failure;
     }
-    // The account service answers so, with the status of a success, when the mail could not go out.
+    // When the mail could not go out, the account service says so in an answer with the status of a success.
     const hasFailed = message.includes('Failed to send OTP');
     if (hasFailed || saysSuccess) {
       enqueueSnackbar(message, { variant: hasFailed ? 'error' : 'success' });

@@ -11,7 +11,7 @@ import { storedAtmEntryRules } from '../../rules';
 import { askAccountService } from '../../shell/account/page';
 import { App } from './App';
 
-// These need a real browser, and would begin in whichever test is running when their code has loaded.
+// These screens need a real browser, and would begin in whichever test is running when their code has loaded.
 vi.mock('./screens', async (original) => ({
   ...(await original<object>()),
   Dashboard: () => null,

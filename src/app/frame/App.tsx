@@ -40,7 +40,7 @@ const openElsewhere = (
   />
 );
 
-/** On these pages nobody trades yet; they stand alone. */
+/** The pages on which nobody trades yet, without top bar and footer. */
 const ACCOUNT_PAGES = ['/login', '/register', '/forget-password', '/verify', '/'];
 
 export const App = () => {
@@ -104,7 +104,7 @@ export const App = () => {
   if (startup === 'unreachable') {
     const signInAgain = () => {
       forgetUser(queryClient);
-      // With the page ends a retry that is under way and would bring the user back.
+      // The reload also ends a retry that is under way, which would bring the user back.
       location.reload();
     };
     return (
@@ -122,7 +122,7 @@ export const App = () => {
         <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh' }}>
           {!isAccountPage && !pathname.includes('not-allowed') && <AppNav setContextResetKey={setResetKey} />}
           <Suspense>
-            {/* It goes on with what the last page has left. No screen comes before it, for nothing may trade until then. */}
+            {/* `FamilyActions` comes first: nothing may trade until it goes on with what the last page has left. */}
             {access_token && <FamilyActions />}
             <AppRoutes accessToken={access_token} restoredSessions={startup === 'restored'} />
           </Suspense>

@@ -8,11 +8,11 @@ import { ErrorBoundary } from './guards/ErrorBoundary';
 
 interface ContextProvidersProps {
   children: ReactNode;
-  /** Another key builds all that stands below anew. */
+  /** Another key builds everything inside anew. */
   resetKey?: number;
 }
 
-/** What every screen of the main page can ask. Each provider reads those around it. */
+/** The stores that every screen of the main page can read. Each provider may read those around it. */
 export const ContextProviders = ({ children, resetKey = 0 }: ContextProvidersProps) => (
   <ErrorBoundary key={resetKey}>
     <ThemeProviderWithContext>

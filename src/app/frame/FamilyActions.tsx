@@ -16,14 +16,14 @@ const SafeExitErrorDialog = lazy(async () => ({
   default: (await import('../../brokers/page')).SafeExitErrorDialog,
 }));
 
-/** Takes up the sessions for which the page has not waited. */
+/** Takes up the sessions for which the start of the page has not waited. */
 const useLateLogins = (): void => {
   const cache = useQueryClient();
   const logIn = useLogInAccount();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const takeUp = useEffectEvent(() => {
     const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
-    // Some may have come while the screens were loading.
+    // Some sessions may have come while the screens were loading.
     refreshPrimaryBroker(accounts);
     for (const account of accounts.filter(isSessionUnsaved)) void logIn(account);
   });
@@ -31,8 +31,8 @@ const useLateLogins = (): void => {
 };
 
 /**
- * Carries out what the positions window asks for the family accounts, and asks, on whatever screen, what is to become
- * of those whose safe exit has given up or been cut off by a reload.
+ * Carries out what the positions window asks for the family accounts. If a safe exit has given up, or a reload has cut
+ * it off, asks the trader what to do with the account, whatever screen he is on.
  */
 export const FamilyActions = () => {
   const { exitUnlessStopped, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();

@@ -2,10 +2,10 @@ import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
 import { useEffect } from 'react';
 import { useOutdatedMode } from '../../shell/account/page';
 
-/** The trader's own switch reloads the page within moments. */
+/** The notice waits, because the trader's own switch reloads the page within moments. */
 const TOLD_AFTER_MS = 3000;
 
-/** Tells, for as long as it is so, that the account trades in another mode than this page. Shows nothing itself. */
+/** Shows a notice for as long as the account trades in another mode than this page. */
 export const ModeNotice = () => {
   const mode = useOutdatedMode();
   useEffect(() => {

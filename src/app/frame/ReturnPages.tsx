@@ -10,8 +10,8 @@ import { KambalaRedirect, UpstoxRedirect, ZerodhaRedirect } from './screens';
 export const isReturnPage = (pathname: string): boolean => pathname.endsWith('-redirect');
 
 /**
- * Where a broker's own login page leads back to. All stop losses wait for the page that follows: this one opens no account
- * but the one that has logged in, and trades nothing.
+ * The pages to which a broker's own login page leads back. They open only the account that has logged in, and trade
+ * nothing: all stop losses wait for the page that follows.
  */
 export const ReturnPages = () => {
   const [cache] = useState(createQueryCache);

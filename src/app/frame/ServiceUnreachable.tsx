@@ -13,8 +13,8 @@ interface ServiceUnreachableProps {
 }
 
 /**
- * Stands in place of every screen while nobody knows the user's accounts: the screens would take the user for a
- * paper trader and delete the rules of the real accounts.
+ * Takes the place of every screen while nobody knows the user's accounts. The screens would take the user for a paper
+ * trader, and delete the rules of the real accounts.
  */
 export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachableProps) => {
   const [isRetrying, setIsRetrying] = useState(false);
@@ -23,7 +23,7 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
     await onRetry();
     setIsRetrying(false);
   };
-  // A try that fails at once may never be drawn: the next must not hang on what is.
+  // A try that fails at once may never be drawn, so the next one must not depend on what is drawn.
   const retryByItself = useEffectEvent(() => {
     if (!isRetrying) void retry();
   });
@@ -49,7 +49,7 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
   );
 };
 
-/** For a start that takes long: the former sessions may have ended, and the new ones are not there yet. */
+/** Shown when a start takes long: the former sessions may have ended, and the new ones are not there yet. */
 export const SlowStart = () => (
   <ErrorBoundary>
     <FullPageMessage

@@ -1,7 +1,7 @@
 import { keepFilesWith } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
 
-/** Lets the main process keep the instrument files: what this window stores ends with the program. */
+/** Lets the main process keep the instrument files, because what this window stores is gone when the program ends. */
 export const keepInstrumentFiles = (bridge: IpcBridge): void =>
   keepFilesWith({
     read: async (address) => {
@@ -11,7 +11,7 @@ export const keepInstrumentFiles = (bridge: IpcBridge): void =>
     keep: async (address, file) => bridge.invoke('keepInstrumentFile', address, await pack(file)),
   });
 
-/** Packed, a file is a tenth as long; the bridge carries texts alone. */
+/** Packs a file into a text, because the bridge carries nothing else. Packed, a file is a tenth as long. */
 const pack = async (file: Blob): Promise<string> => {
   const packed = file.stream().pipeThrough(new CompressionStream('gzip'));
   return base64Of(await new Response(packed).blob());

@@ -41,7 +41,7 @@ it('lets the timers of a hidden tab run on time, though its browser holds them b
   expect(beatAt(2000)).toEqual(['early', 'each second', 'late']);
   expect(beatAt(2100)).toEqual([]);
 
-  // What the browser lets run at last has run already.
+  // The timers that the browser lets run at last have run already.
   for (const callback of held.values()) callback();
   expect(ran).toEqual([]);
   expect(beatAt(3000)).toEqual(['each second']);

@@ -4,9 +4,9 @@ interface Timer {
 }
 
 /**
- * A browser holds back the timers of a tab that is hidden or covered, after some minutes to one a minute: a timed exit
- * came up to a minute late, and one of many orders took half as long again. A worker's timers keep their time, and its
- * beats let those of the hidden page run that are due.
+ * Keeps the timers of a hidden tab on time. A browser holds back the timers of a tab that is hidden or covered, after
+ * some minutes to one a minute: a timed exit came up to a minute late, and an exit of many orders took half as long
+ * again. A worker's timers keep their time. At each of its beats, the hidden page runs its timers that are due.
  */
 export const keepTimersOnTime = (): void => {
   const timers = new Map<number, Timer>();
@@ -55,7 +55,7 @@ export const keepTimersOnTime = (): void => {
       .sort(([, one], [, other]) => one.due - other.due);
     for (const [id, timer] of due) {
       try {
-        // One before may have stopped it.
+        // A timer that ran before may have stopped this one.
         if (timers.has(id)) timer.run();
       } catch (failure) {
         reportError(failure);

@@ -1,18 +1,19 @@
-/** A page that is being reloaded lets go within moments. */
+/** A page that is being reloaded lets go of its lock within this time. */
 const LETS_GO_WITHIN_MS = 1000;
 
 /**
- * Settles once no other page of this browser runs the program: two would each carry out the stop losses that they share.
- * Until this page has ended, the next one waits.
+ * Settles once no other page of this browser runs the program, because two would each carry out the stop losses that
+ * they share. The next page waits until this one has ended.
  */
 export const becomeOnlyPage = (onWaiting: () => void): Promise<void> =>
   new Promise((settle) => {
     if (!navigator.locks) return settle();
     const waiting = setTimeout(onWaiting, LETS_GO_WITHIN_MS);
-    // The browser keeps a page that was left, for "Back", and would keep its lock: all others waited for one that stands still.
+    // The browser keeps a page that the user has left, for "Back". If it kept its lock, all other pages would wait for
+    // one that stands still.
     const leaving = new AbortController();
     addEventListener('pagehide', () => leaving.abort(), { once: true });
-    // What was under way has been handed on by then.
+    // When such a page comes back, another one may have gone on with what was under way.
     addEventListener('pageshow', ({ persisted }) => persisted && location.reload());
     const runAlone = () => {
       clearTimeout(waiting);

@@ -7,7 +7,7 @@ import { keepInstrumentFiles } from './keepInstrumentFiles';
 import { keepTimersOnTime } from './keepTimersOnTime';
 import { keepEarlyLink } from './pushes/earlyLink';
 
-/** The page beneath may have to tell that stop losses cannot act. */
+/** The cover goes after this time: the page beneath may have to tell that stop losses cannot act. */
 const LONGEST_COVER_MS = 8000;
 
 /**

@@ -57,7 +57,7 @@ export const forgetUser = (cache: QueryClient): void => {
 
 const ASK_AGAIN_MS = 2000;
 
-/** A refusal may come from whatever stands before the service, and to forget a user deletes his stop losses. */
+/** Asks again after a refusal, which may not be the service's own: forgetting a user deletes his stop losses. */
 const askTwice = <Reply>(ask: () => Promise<Reply>): Promise<Reply> =>
   ask().catch(async (failure) => {
     if (!isRefusal(failure)) throw failure;

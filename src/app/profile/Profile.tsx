@@ -8,12 +8,12 @@ import { useUserProfile } from '../../shell/account/page';
 import { PasswordForm } from './PasswordForm';
 import { ProfileForm } from './ProfileForm';
 
-/** The user's own data, and in its place, on a press of the button, the change of the password. */
+/** The user's own data. A press of the button puts the form for a new password in their place. */
 export const Profile = () => {
   const [isPasswordView, setPasswordView] = useState(false);
   const { data: profile } = useUserProfile();
   const [edits, setEdits] = useState<UserProfile>({});
-  // What the account service says replaces what was typed.
+  // A new answer of the account service replaces what was typed.
   useWhenChanged([profile], () => setEdits({}));
 
   return (

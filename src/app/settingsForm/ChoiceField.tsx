@@ -15,7 +15,7 @@ interface ChoiceFieldProps {
   value: string | number;
   choices: readonly Choice[];
   onChange: (value: string | number) => void;
-  /** What stands for no choice. The field then shows "Select" and can be put back to it. */
+  /** The value that stands for no choice. The field then shows "Select", and a choice can be cleared. */
   none?: string | number;
 }
 

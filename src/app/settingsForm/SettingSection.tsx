@@ -17,7 +17,7 @@ export const SettingSection = ({ title, children }: { title: string; children: R
 };
 
 interface AlignedFieldsProps {
-  /** Columns of twelve that each field takes. */
+  /** How many of twelve columns each field takes. */
   size: GridProps['size'];
   children: ReactNode;
 }

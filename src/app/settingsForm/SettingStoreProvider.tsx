@@ -8,18 +8,18 @@ import { mtmForLevels } from '../../rules/page';
 import { type SettingStore, SettingStoreContext } from '../settingStore';
 import { validateSettingsForm } from './validateSettingsForm';
 
-/** Of the account that the limits guard: the primary one, and in paper mode the paper account. */
+/** The MTM of the account that the limits guard: the primary one, and in paper mode the paper account. */
 const currentMtm = (cache: QueryClient): number | undefined => {
   const primary = cache.getQueryData(primaryBrokerKey);
   return mtmForLevels(primary && cache.getQueryData(mtmKey(primary.id)));
 };
 
-/** A limit that is left as it was saved keeps nothing else from being saved: the MTM may have passed it since. */
+/** Takes out limits that are as they were saved. The MTM may have passed one since, which must not block a save. */
 const withoutSavedLimits = (cache: QueryClient, formData: UserSettings): UserSettings => {
   const saved = cache.getQueryData(userSettingsKey);
   const isAsSaved = (key: keyof UserSettings) => {
     const level = Number(formData[key]);
-    // The service's 0 may stand for none.
+    // A 0 from the service may mean that no limit is set.
     return level !== 0 && level === Number(saved?.[key]);
   };
   return {

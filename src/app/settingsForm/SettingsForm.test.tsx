@@ -267,7 +267,7 @@ describe('a save', () => {
     open({ sensex_interval: 200 });
     const half = { id: 8, role: 'secondary', tag: 'Half', copy_to: 2 } as BrokerAccount;
     act(() => void cache.setQueryData(brokerAccountsKey, (list) => ({ data: [...list!.data, half] })));
-    // The page goes by the original one still.
+    // The page still uses the original interval.
     await press('Clear Sensex Interval');
     await save();
     await choose('Nifty Interval', '100');

@@ -82,7 +82,7 @@ export const SettingsForm = () => {
           p: 2,
           colorScheme: themeMode,
           '& .MuiInputBase-root': { fontSize: 'body2.fontSize' },
-          // A field that the keyboard reaches comes out from under the bar.
+          // A field that gets the focus by the keyboard scrolls out from under the bar.
           '& input, & [role=combobox]': { scrollMarginTop: 88 },
         }}
       >

@@ -39,7 +39,7 @@ interface NumberSettingProps extends SettingProps<SettingsOf<SettingNumber>> {
   unit?: string;
   error?: keyof SettingsFormErrors;
   required?: boolean;
-  /** Keeps the text that was typed, with its sign. Otherwise the setting is the number without one. */
+  /** Keeps the text that was typed, with its sign. Otherwise the setting is the number without its sign. */
   asTyped?: boolean;
   /** 0 is a value, not a field left empty. */
   showsZero?: boolean;
@@ -48,7 +48,7 @@ interface NumberSettingProps extends SettingProps<SettingsOf<SettingNumber>> {
   hasArrows?: boolean;
 }
 
-/** "0.0" on its way to "0.05" stays as it is: as the number 0 it would vanish from the field. */
+/** The number without its sign. "0.0" on its way to "0.05" stays a text, because a 0 would vanish from the field. */
 const withoutSign = (text: string): SettingNumber =>
   text === '' || /^-?0?\.0+$/.test(text) ? text : Math.abs(Number(text));
 
@@ -91,7 +91,7 @@ export const NumberSetting = settingField<NumberSettingProps, SettingNumber>(
                   {unit}
                 </InputAdornment>
               ),
-              // The wheel is to move the form, not the number that has the focus.
+              // The wheel scrolls the form, and must not change the number that has the focus.
               onWheel: ({ target }) => (target as HTMLElement).blur(),
             },
           }}
@@ -110,7 +110,7 @@ export const NumberSetting = settingField<NumberSettingProps, SettingNumber>(
 
 interface ChoiceSettingProps extends SettingProps<keyof typeof shownSettings> {
   choices: readonly Choice[];
-  /** What is stored for no choice, where there may be none. */
+  /** The value that is stored for no choice; absent where one has to be made. */
   none?: string | number;
 }
 
@@ -173,7 +173,7 @@ export const QuantityCodeSetting = settingField<QuantityCodeSettingProps, Settin
   },
 );
 
-/** A press on the icon asks for help. It must not turn the switch to whose label the icon belongs. */
+/** A press on the help icon must not turn the switch to whose label the icon belongs. */
 const keepSwitch = (event: MouseEvent) => {
   if (event.target instanceof SVGElement) event.preventDefault();
 };

@@ -3,7 +3,10 @@ import type { UserSettings } from '../../model/user/records';
 import { mtmSlTargetKey } from '../../rules';
 import { changeMtmRecord, clearMtmLimit, MTM_LIMITS, mtmLevelOf, mtmSettingOf } from '../../rules/page';
 
-/** The service's 0 may be a level or none: the limit in force tells. The form takes the number for none, and a text for a level. */
+/**
+ * The settings as the form shows them. The service's 0 may be a level or stand for none, and only the limit in force
+ * tells which. A level of 0 becomes a text, because the form takes the number 0 for none.
+ */
 export const withShownLimits = (cache: QueryClient, settings: UserSettings): UserSettings => {
   const shown = { ...settings };
   for (const kind of MTM_LIMITS) {
@@ -15,7 +18,7 @@ export const withShownLimits = (cache: QueryClient, settings: UserSettings): Use
 };
 
 /**
- * Puts the MTM limits of the edited form into force. One that stands there as it was loaded is left alone: it may have
+ * Puts the MTM limits of the edited form into force. A limit that is still as it was loaded is left alone: it may have
  * been trailed since then.
  */
 export const applyMtmLimits = (cache: QueryClient, loaded: UserSettings, edited: UserSettings): void => {

@@ -16,7 +16,7 @@ interface StoredSetting<Value> {
   handleChange: SettingStore['handleChange'];
 }
 
-/** Ties a field to its setting. It is drawn again when that setting changes, not with every key that is typed. */
+/** Ties a field to its setting, and draws it again only when that changes, not with every key that is typed. */
 export const settingField = <Props extends FieldProps, Value>(
   Field: ComponentType<Props & StoredSetting<Value>>,
 ) => {

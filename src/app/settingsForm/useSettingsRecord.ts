@@ -32,10 +32,10 @@ export const useSettingsRecord = () => {
   const [isResetting, runReset] = useBusy();
   const { mayEnd, question } = useEndingQuestion();
 
-  /** What in the form is not an edit. */
+  /** The settings as they were loaded. Whatever differs from them in the form is an edit. */
   const loaded = useRef<UserSettings>({});
 
-  /** Settings change under the user's hands, with every step of a trailed stop loss: what is typed stays. */
+  /** Loads settings into the form, but keeps what was typed: each step of a trailed stop loss changes them. */
   const load = useEffectEvent((record: UserSettings) => {
     seedMtmLimitFromSettings(cache, 'SL', record);
     seedMtmLimitFromSettings(cache, 'Target', record);
@@ -51,7 +51,7 @@ export const useSettingsRecord = () => {
   });
 
   const tellOfUnsaved = useEffectEvent(() => {
-    // What was put back may be a text in place of the number, or a 0 in place of nothing.
+    // A value that the user has put back may be a text in place of the number, or a 0 in place of nothing.
     const shown = (record: UserSettings, key: string) => String(record[key as keyof UserSettings] || '');
     const isEdited = Object.keys(formData).some((key) => shown(formData, key) !== shown(loaded.current, key));
     if (!isEdited || isSaving) return;
@@ -93,7 +93,7 @@ export const useSettingsRecord = () => {
     logInfo('User Action Reset Settings');
     loaded.current = {};
     setFormData({});
-    // Without a word on paper trading, orders would go live until the new settings are here.
+    // The cache must go on saying whether trading is on paper, or orders would go live until the new settings are here.
     cache.setQueryData(userSettingsKey, { isPaperMode: settings?.isPaperMode, theme_mode: themeMode });
     void refetch();
     enqueueSnackbar('Settings reset to default', { variant: 'info' });

@@ -17,13 +17,13 @@ describe('what is wrong with settings', () => {
       undefined,
       { target: 'Current MTM not available. Please wait for data.' },
     ],
-    // What the service keeps as 0 is not set; a 0 that was typed is.
+    // A 0 from the service means that no limit is set; a 0 that was typed is a limit.
     [{ predefined_mtm_target: 0 }, 250, {}],
     [{ predefined_mtm_target: '0' }, 250, { target: 'Value must be greater than 250.00.' }],
 
     [{ ...protectedOrders, limit_price: 50 }, 0, {}],
     [{ ...protectedOrders, limit_price: 0 }, 0, { limit: 'Market Protection % is required. ' }],
-    // It is checked for every type of order.
+    // The percentage is checked for every type of order.
     [{ limit_price: 60 }, 0, { limit: 'Market Protection % should be lesser or equal to 50.' }],
 
     [{ autoReconcile: 0, reconcileAfter: 1 }, 0, {}],

@@ -3,7 +3,7 @@ import type { UserSettings } from '../../model/user/records';
 import { MTM_MISSING } from '../../rules/page';
 import type { SettingsFormErrors } from '../settingStore';
 
-/** What is wrong with the settings, given the MTM of the primary account in rupees if it is known; null when nothing is. */
+/** What is wrong with the settings; null when nothing is. `mtm` is the primary's MTM in rupees, if it is known. */
 type Rule = (settings: UserSettings, mtm: number | undefined) => string | null;
 
 const limitFault = (

@@ -41,12 +41,12 @@ interface AccountFrameProps {
   children: ReactNode;
 }
 
-/** A screen for those who are not at work yet: what Pavona is on the left, the card with the task on the right. */
+/** A screen for users who are not trading yet: on the left what Pavona is, on the right the card with the task. */
 export const AccountFrame = ({ mark, title, subtitle, width, children }: AccountFrameProps) => (
   <AccountScreen>
     <Introduction />
     <AccountCard sx={{ maxWidth: width, '& .MuiButton-root': { fontSize: 'body1.fontSize' } }}>
-      {/* The mark's drawing begins in line with the title, not its empty edge. */}
+      {/* The mark's drawing, not its empty edge, lines up with the title. */}
       <Box component="header" sx={{ '& > svg': { ml: -0.5 } }}>
         {mark}
         <Typography component="h1" variant="h5" sx={{ fontWeight: 600 }}>

@@ -32,7 +32,7 @@ const titles: Record<Step, string> = {
 
 const buttons: Record<Step, string> = { email: 'Send OTP', code: 'Verify OTP', password: 'Reset Password' };
 
-/** Whether the step can be sent, and what is wrong with its fields; of a missing code nothing is said. */
+/** Whether the step can be sent, and what is wrong with its fields. A missing code brings no message. */
 const validateResetStep = (
   step: Step,
   { email, otp, password, confirmPassword }: ResetForm,

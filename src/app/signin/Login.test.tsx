@@ -275,7 +275,7 @@ describe('in the desktop program', () => {
       });
       await logIn(familyTrader);
       await ends();
-      // The one in the form stays.
+      // The notice in the form stays.
       expect(notices()).toEqual(notice ? [notice, expect.stringMatching(`^${notice}`)] : []);
       expect(reload).not.toHaveBeenCalled();
       await waitFor(() =>

@@ -15,7 +15,7 @@ interface LoginEmailFieldProps {
   onRemove: (login: SavedLogin) => void;
 }
 
-/** What is drawn behind a message box cannot take the focus until that is closed. */
+/** Gives the field the focus when a message box closes. Nothing behind an open box can take the focus. */
 const useFocusAfterBox = (field: HTMLElement | null): void =>
   useEffect(() => {
     const box = document.querySelector('dialog[open]');
@@ -54,7 +54,7 @@ export const LoginEmailField = ({
   const toggle = () => {
     if (isListShown) return close();
     if (matches.length === 0) onChange('');
-    // Opens the list, and lets the arrow keys reach it.
+    // The focus opens the list, and lets the arrow keys reach it.
     anchor?.querySelector('input')?.focus();
     open();
   };

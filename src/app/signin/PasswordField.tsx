@@ -16,7 +16,7 @@ export const PasswordField = (props: Omit<ComponentProps<typeof InputComponent>,
           <IconButton
             edge="end"
             aria-label={`${isShown ? 'Hide' : 'Show'} ${props.label.toLowerCase()}`}
-            // Tab leads on to the next field, and Enter sends the form, also after a look.
+            // The button takes no focus: Tab leads on to the next field, and Enter sends the form, also after a look.
             tabIndex={-1}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => setShown(!isShown)}

@@ -14,10 +14,10 @@ const ownQuantity: Partial<Record<string, 'nifty_default_qty' | 'sensex_default_
   SENSEX: 'sensex_default_qty',
 };
 
-/** A login may be quicker than the instrument files. Without a start the first sales would go unhedged. */
+/** Counts when a login is quicker than the instrument files: without a start, the first sales would go unhedged. */
 const UNTIL_FILES_COME = { key: 'NIFTY', expiry: '' };
 
-/** With what a user starts to trade: the contract that expires next, its quantity and hedge; null when all have expired. */
+/** What trading starts with: the contract that expires next, its quantity and hedge; null when all have expired. */
 export const orderEntryStart = (contracts: ContractExpirations = {}, settings: UserSettings) => {
   const hasFiles = Object.keys(contracts).length > 0;
   const contract = hasFiles ? getNearestExpiryKey(contracts) : UNTIL_FILES_COME;

@@ -1,6 +1,6 @@
 type Rule = readonly [isMet: RegExp, item: string];
 
-/** A new account and a changed password differ in the special characters that count, and in the words. */
+/** What a password needs. Sign-up and a later change differ in the special characters that count, and in the words. */
 const rules = {
   signUp: [
     [/.{8}/s, '8+ characters'],

@@ -25,7 +25,7 @@ export const emptyRegisterForm: RegisterForm = {
 
 const onlyLetters = (text: string) => text.replace(/[^A-Za-z\s]/g, '');
 
-/** What stays of a text that is typed or pasted into a field; fields that are not named take everything. */
+/** Filters for the text that is typed or pasted into a field. A field without a filter takes everything. */
 export const inputFilters: { [Field in keyof RegisterForm]?: (text: string) => string } = {
   first_name: onlyLetters,
   last_name: onlyLetters,

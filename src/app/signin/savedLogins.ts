@@ -15,7 +15,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 export const encipherLogin = ({ email, password }: SavedLogin): string =>
   encipher(JSON.stringify({ email, password }), deployment().account.secretKey);
 
-/** What a text enciphers; null when that cannot be read. */
+/** The content of an enciphered text; null when it cannot be read. */
 const readCiphered = (text: unknown): unknown => {
   try {
     return JSON.parse(decipher(String(text), deployment().account.secretKey));
@@ -24,7 +24,7 @@ const readCiphered = (text: unknown): unknown => {
   }
 };
 
-/** Only what names an e-mail is a login. */
+/** The login in a record. A record without an e-mail is no login. */
 const loginOf = (record: unknown): SavedLogin[] => {
   if (!isRecord(record) || !record.email) return [];
   const { email, password, updatedAt } = record;

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { useNavigate } from 'react-router';
 
 /**
- * Whether this screen is on its way out, and the function that opens another one in its place. The code of that one
- * may take a while to come. Until then this screen stays, and what it has done is not to be done again.
+ * Answers whether this screen is being left, and the function that opens another one in its place. The code of the
+ * other screen may take a while to come. Until then this screen stays, and must not do its work a second time.
  */
 export const useLeave = () => {
   const navigate = useNavigate();

@@ -14,14 +14,14 @@ import { useLeave } from './useLeave';
 import { usePrimaryBrokerTokenStep } from './usePrimaryBrokerTokenStep';
 import { useStartSession } from './useStartSession';
 
-/** Logs the user in, at the brokers too, and leads on. `onAccepted` hears that e-mail and password are right. */
+/** Logs the user in, at the brokers too, and leads on. `onAccepted` is called once e-mail and password are right. */
 export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
   const cache = useQueryClient();
   const [isLeaving, leaveFor] = useLeave();
   const { mutateAsync: askForLogin } = useUserLogin();
   const { sendCode } = useEmailCode();
   const { keepUser, applySettings, tradeOnPaper } = useStartSession();
-  /** Why the last login has failed. It stays where the user tries again. */
+  /** Why the last login has failed. The message stays on the screen where the user tries again. */
   const [refusal, setRefusal] = useState('');
   const { runPrimaryBrokerTokenStep, isLoggingInByCode, totpDialog } = usePrimaryBrokerTokenStep(
     leaveFor,
@@ -32,7 +32,7 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
   const startSession = async (account: AccountBootstrapData, email: string) => {
     const { setting, user_data, brokercredentials, access_token = '' } = account;
     if (setting) {
-      // The choice of the primary account reads them.
+      // The settings come first, because the choice of the primary account reads them.
       seedSettings(cache, setting);
       applySettings(setting);
     }
@@ -68,10 +68,13 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
     await startSession(account, email);
   };
 
-  // The history on this computer may be another user's.
+  // The history on this computer may be another user's, so it is deleted.
   const logIn = (credentials: Credentials) => run(() => attempt(credentials).finally(deleteMtmDatabase));
   const isLoggingIn = isBusy || isLoggingInByCode || isLeaving;
-  /** For who leaves this screen. One who has called off his login at the broker would pass for signed in, without sessions. */
+  /**
+   * Called when the user leaves. One who has called off his login at the broker would pass for signed in, without
+   * sessions.
+   */
   const giveUp = () => {
     if (!isLoggingIn) removeLocalStorageData(storedAccessToken);
   };

@@ -23,7 +23,7 @@ export const usePrimaryBrokerTokenStep = (
   };
   const { askForTotp, ...codeLogin } = useTotpLogin(logInCopyingAccounts, leaveFor);
 
-  /** Answers whether the login goes on at once. Otherwise the user is at the broker's own page or code first. */
+  /** Answers whether the login goes on at once, or the user must log in on the broker's page or enter a code first. */
   const runPrimaryBrokerTokenStep = async (accounts: BrokerAccount[]): Promise<boolean> => {
     const { masterId, brokerServer } = getPrimaryBrokerFromBrokerData(accounts, cache);
     if (isWebServer(brokerServer)) {

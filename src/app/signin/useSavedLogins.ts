@@ -7,8 +7,8 @@ const without = (logins: readonly SavedLogin[], email: string): SavedLogin[] =>
   logins.filter((login) => !isSameEmail(login.email, email));
 
 /**
- * The logins that the desktop program remembers, the newest first; none in a plain browser. `onLoaded` hears of
- * that first one when the screen opens.
+ * The logins that the desktop program remembers, the newest first; none in a plain browser. `onLoaded` gets the newest
+ * one when the screen opens.
  */
 export const useSavedLogins = (onLoaded: (newest: SavedLogin) => void) => {
   const [savedLogins, setSavedLogins] = useState<readonly SavedLogin[]>([]);

@@ -23,7 +23,7 @@ import type { AccountBootstrapData, UserSettings } from '../../model/user/record
 import { useThemeContext } from '../../ui/page';
 import { orderEntryStart } from './orderEntryStart';
 
-/** What a login and a sign-up do alike to turn the account service's answer into a session. */
+/** The steps by which a login and a sign-up turn the account service's answer into a session. */
 export const useStartSession = () => {
   const cache = useQueryClient();
   const { setInstrumentName, setThirdPartyBroker, setPrimaryBroker, setPositionBroker } =
@@ -54,10 +54,10 @@ export const useStartSession = () => {
     setOrderQuantity(start.orderQuantity);
   };
 
-  /** For a user without a broker account. */
+  /** Starts paper trading, for a user without a broker account. */
   const tradeOnPaper = (accessToken: string): void => {
     const account = paperTradeAccount(accessToken);
-    // Another user may have signed in before and closed his broker's window: orders would go to his accounts.
+    // Orders would go to accounts that are left of another user, who signed in before and closed his broker's window.
     cache.setQueryData(brokerAccountsKey, { data: [] });
     cache.removeQueries({ queryKey: xtsMarketSessionKey });
     setThirdPartyBroker(account.brokerName);

@@ -6,8 +6,8 @@ import { useAngleOneToken, useNirmalBangToken } from '../../shell/account/page';
 import { notifyFailure, OtpDialog, TOTP_LENGTH, useBusy } from '../../ui/page';
 
 /**
- * Logs the primary account in at a broker that wants the code of the user's authenticator every time, and then the
- * accounts that copy it: the night has ended their sessions, too.
+ * Logs the primary account in at a broker that wants the code of the user's authenticator every time. Then logs in the
+ * accounts that copy it, because the night has ended their sessions, too.
  */
 export const useTotpLogin = (
   logInCopyingAccounts: (accounts: BrokerAccount[]) => Promise<void>,

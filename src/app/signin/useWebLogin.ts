@@ -15,9 +15,9 @@ import { ipcBridge } from '../../shell/bridge/page';
 import { forgetMtmLimits } from './mtmLimits';
 
 /**
- * Gives the function that logs the primary account in on its broker's own page: in a window of the desktop
- * program, after which this page starts anew, or in place of this page, with the broker's return page to follow.
- * `onRefused` hears why it has failed.
+ * Gives the function that logs the primary account in on its broker's own page. The desktop program opens a window for
+ * that, and this page starts anew afterwards. In a plain browser, the broker's page takes the place of this one, and
+ * the return page follows. `onRefused` gets the reason when the login has failed.
  */
 export const useWebLogin = (onRefused: (reason: string) => void) => {
   const cache = useQueryClient();

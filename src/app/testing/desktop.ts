@@ -6,7 +6,7 @@ type Answers = {
   [Name in keyof RequestChannels]?: (...values: Parameters<RequestChannels[Name]>) => unknown;
 };
 
-/** Puts the page of a test on a desktop whose main process answers as the test says; nothing where it is silent. */
+/** Puts the page of a test on a desktop whose main process answers as the test says, and otherwise answers nothing. */
 export const openDesktop = (answers: Answers = {}) => {
   const listeners = new Map<string, Set<(...values: unknown[]) => void>>();
   const listenersOf = (channel: string) => {

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { nodeHttpClient } from '../../gateway/main';
 
-/** Has the account service answer a sign-in, a sign-up and the load at start without the user's settings. */
+/** Makes the account service answer a sign-in, a sign-up and the load at start without the user's settings. */
 export const answerWithoutSettings = () => {
   const { send } = nodeHttpClient;
   return vi.spyOn(nodeHttpClient, 'send').mockImplementation(async (request) => {

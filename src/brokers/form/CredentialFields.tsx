@@ -111,7 +111,7 @@ export const CredentialFields = ({ place, refusal, ...props }: CredentialFieldsP
   const { form, errors, onChange } = props;
   const inList = place === 'list';
   const area = useRef<HTMLDivElement>(null);
-  // In a low window the first message may stand out of sight.
+  // In a low window the first message may be out of sight.
   useWhenChanged([errors], () => area.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus());
   return (
     <Stack

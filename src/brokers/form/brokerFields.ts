@@ -32,11 +32,11 @@ interface SwitchField {
 
 export type FormErrors = Partial<Record<string, string>>;
 
-/** Whether prices come through an API of their own. Until a server is chosen the form reckons with one. */
+/** Whether the broker has an API of its own for prices. Until a server is chosen, the form assumes that. */
 export const isMarket = ({ brokerServer }: BrokerForm): boolean =>
   !brokerServer || (BrokerServerMapper[brokerServer]?.isMarket ?? false);
 
-/** What a kind of broker needs for a login beside the user id, and what it calls that. */
+/** The fields that a kind of broker needs for a login besides the user id, with the broker's names for them. */
 type LoginFields = Partial<Record<(typeof textNames)[number], string>>;
 
 const marketKeys = {
@@ -77,7 +77,7 @@ const loginFields: Record<BrokersAlias, LoginFields> = {
   [BrokersAlias.PAPERTRADE]: {},
 };
 
-/** What single servers need besides. */
+/** Further fields that single servers need. */
 const moreAt: Record<string, LoginFields> = {
   'XTS-NirmalBang': pin,
   'XTS-OtherTOTP': { ...pin, ...codeSecret },
@@ -85,7 +85,7 @@ const moreAt: Record<string, LoginFields> = {
 
 const HIDDEN = '••••••';
 
-/** Where it is not the label itself. */
+/** Placeholders that differ from the label. */
 const placeholders: Partial<Record<string, (label: string) => string>> = {
   MarketApiKey: (label) => `Enter your ${label}`,
   InteractiveApiKey: () => 'Enter your Interactive Api Key',
@@ -106,7 +106,7 @@ export const textFieldsOf = (form: BrokerForm, place: FormPlace): TextField[] =>
   const labels: LoginFields = {
     brokerId: kind === BrokersAlias.ANGLEONE ? 'Client Code' : userId,
     ...(inList && { tag: 'Alias' }),
-    // A newcomer names the keys of a Greek account as those of any other.
+    // On the set-up page, the keys of a Greek account have the same names as those of XTS.
     ...loginFields[kind === BrokersAlias.GREEK && !inList ? BrokersAlias.XTS : kind],
     ...moreAt[brokerServer],
   };

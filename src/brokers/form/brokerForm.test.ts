@@ -95,7 +95,7 @@ it('gives a server no password or code secret that was typed or saved for anothe
   const typed = handleBrokerServerChange({ password: 'PIN', totp_secret: 'SECRET' }, 'AngleOne');
   expect(draftOf(typed, 'setUp')).toMatchObject({ password: 'PIN', totp_secret: '' });
 
-  // The service may know one with which the login at the start is filled in.
+  // The service may know a password with which the login at the start is filled in.
   const zerodha = { ...account, brokerServer: 'Zerodha', password: 'own' };
   const there = { ...handleBrokerServerChange(loadBrokerIntoForm(zerodha), 'Kotak'), password: 'PIN' };
   expect(draftOf(handleBrokerServerChange(there, 'Zerodha'), 'list', zerodha).password).toBe('own');

@@ -20,7 +20,7 @@ export const loadBrokerIntoForm = (account: BrokerAccount): BrokerForm =>
     proxyConfig: account.proxyConfig && trimmed(account.proxyConfig),
   });
 
-/** Another server brings its own addresses; what was typed stays. */
+/** Another server brings its own addresses. The other fields stay as they were typed. */
 export const handleBrokerServerChange = (form: BrokerForm, brokerServer: string): BrokerForm => {
   const server = BrokerServerMapper[brokerServer];
   return {
@@ -33,8 +33,8 @@ export const handleBrokerServerChange = (form: BrokerForm, brokerServer: string)
 };
 
 /**
- * A password or code secret that the chosen server's form does not show was typed or saved for another one, whose
- * login page must not get it. The empty text also takes it out of the saved account.
+ * A password or code secret that the chosen server's form does not show was typed or saved for another server, and this
+ * one's login page must not get it. The empty text also takes it out of the saved account.
  */
 const hiddenSecrets = (form: BrokerForm, place: FormPlace, present?: BrokerAccount): AccountDraft => {
   const isShown = (name: string) => textFieldsOf(form, place).some((field) => field.name === name);
@@ -48,7 +48,7 @@ const hiddenSecrets = (form: BrokerForm, place: FormPlace, present?: BrokerAccou
 
 const isDealer = (form: AccountDraft): boolean => isOn(form.isDealer) || isOn(form.isDealerClient);
 
-/** Whether a form asks for the client of a saved account. The login of a dealer stands for several clients. */
+/** Whether a form names the client of a saved account. A dealer's login stands for several, so it never does. */
 const isSameClient = (form: BrokerForm, account: BrokerAccount, place: FormPlace): boolean => {
   const saved = loadBrokerIntoForm(account);
   const isAddressTyped = textFieldsOf(form, place).some(({ name }) => name === 'InteractiveUrl');
@@ -62,8 +62,8 @@ const isSameClient = (form: BrokerForm, account: BrokerAccount, place: FormPlace
 };
 
 /**
- * The saved account of a form. One that is added a second time stays the same account: as another it would double the
- * client's orders, and as a new one begin at the multiplier 1.
+ * The saved account that a form belongs to. An account that is added a second time stays the same one. A second account
+ * would double the client's orders, and a new one would begin at the multiplier 1.
  */
 export const presentIn = (
   accounts: readonly BrokerAccount[],

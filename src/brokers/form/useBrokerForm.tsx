@@ -11,7 +11,7 @@ import { type FormErrors, validateBrokerForm } from './brokerFields';
 import { CredentialFields } from './CredentialFields';
 import { useBrokerSave } from './useBrokerSave';
 
-/** What follows a save that went through. */
+/** Called after a save that went through. */
 type AfterSave = (accounts: BrokerAccount[]) => void;
 
 /** The credentials form: what is typed, its messages, and the way from "Save" to a saved account. */
@@ -20,7 +20,7 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
   const [errors, setErrors] = useState<FormErrors>({});
   const [awaitingCode, setAwaitingCode] = useState<{ form: BrokerForm; afterSave: AfterSave }>();
   const [otp, setOtp] = useState('');
-  /** Why the account was not saved. It stays where the user can mend what he has typed, also for the code. */
+  /** Why the account was not saved, shown where the user can correct what he has typed, also beside the code. */
   const [refusal, setRefusal] = useState('');
   const [isSaving, run] = useBusy();
   const { mutateAsync: logInAndSave } = useAction(brokerLoginKey, useBrokerSave(place, saveAccount));
@@ -50,7 +50,7 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
       afterSave(accounts);
     });
 
-  /** Answers the messages of the check; without any the save is on its way, or waits for the one-time code. */
+  /** Saves the form, or answers what is wrong with it. The save may wait for the one-time code first. */
   const saveBrokerCredentials = (filled: BrokerForm, afterSave: AfterSave): string[] => {
     const found = validateBrokerForm(filled, place);
     setErrors(found);

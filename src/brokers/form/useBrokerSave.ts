@@ -20,12 +20,12 @@ export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
   const inList = place === 'list';
 
   const draftNow = (form: BrokerForm): AccountDraft => {
-    // A new session ends the old one, and its lines with it.
+    // A new session ends the old one and closes its lines, which must raise no alarm.
     if (inList) markBrokerEnableTriggered(cache);
     return draftOf(form, place, presentIn(savedAccounts(cache), form, place));
   };
 
-  /** The service may keep a session of Upstox or Zerodha without listing the accounts. */
+  /** The service may keep a session of Upstox or Zerodha without listing the accounts, which are then read here. */
   const withList = async (reply: SaveReply | undefined): Promise<SaveReply | undefined> =>
     reply?.isError || (reply && 'data' in reply && reply.data)
       ? reply

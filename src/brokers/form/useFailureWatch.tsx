@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { ContactSupportDialog } from '../ContactSupportDialog';
 import { reasonOf, UNKNOWN_FAILURE } from '../replies';
 
-/** A `watched` request that fails says why and offers help, and fails for its caller all the same. */
+/** When a `watched` request fails, a notice says why and a dialog offers help. The caller still gets the failure. */
 export const useFailureWatch = () => {
   const [isOpen, setOpen] = useState(false);
   const watched =

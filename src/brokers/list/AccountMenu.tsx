@@ -18,7 +18,7 @@ export interface AccountMenuProps {
 
 const itemsOf = ({ account, isPrimary, isOnlyAccount }: AccountMenuProps) => {
   const items: [label: string, choice: Question | FieldAction, isOffered: boolean][] = [
-    // An account gets its session before it leads.
+    // An account needs a session before it can become the primary.
     ['Make Primary', account.token ? 'makePrimary' : 'generate', !isPrimary],
     ['Set Multiplier', 'Multiplier', !isPrimary],
     ['Set MTM Sl', 'SL', !isPrimary],

@@ -145,7 +145,7 @@ interface BrokerFieldDialogProps {
 export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }: BrokerFieldDialogProps) => {
   const [values, setValues] = useState(() => prefill(account, action));
   const [isBusy, run] = useBusy();
-  // Nobody reads the positions of an account that is off: its MTM does not become known.
+  // Nobody reads the positions of an account that is off. Its MTM never becomes known, so it counts as 0.
   const mtm = mtmForLevels(useMtmData(account.id).data) ?? (takesPart(account) ? undefined : 0);
 
   const saveBrokerFieldUpdate = () => {
@@ -155,7 +155,7 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
       const isSaved = await onSave(change);
       if (isSaved) logChange(account, change);
       onClose();
-      // Sessions and lines are opened with these two.
+      // Sessions and lines are opened with the client code and "Binary V4".
       if (isSaved && (action === 'Client Code' || action === 'Binary V4')) location.reload();
     });
   };

@@ -78,7 +78,7 @@ const columns: { title: string; width?: number; cell: (row: RowProps) => ReactNo
   {
     title: 'Exit',
     width: 78,
-    // No login, however long, keeps a trader from leaving an account's positions.
+    // The button works also during a long login: the trader must be able to leave an account's positions.
     cell: ({ account, isPrimary, isLoggingIn, onExitAll }) =>
       !isPrimary && (
         <Button

@@ -42,7 +42,7 @@ const wordings: Record<Question, (account: BrokerAccount) => Wording> = {
   }),
 };
 
-/** What the trader has to know before. */
+/** What the trader has to know before he confirms. */
 const warnings: Record<
   Question,
   (account: BrokerAccount, cache: QueryClient, isTradedOn: boolean) => string
@@ -56,7 +56,7 @@ const warnings: Record<
     (isTradedOn && endingWithPrimary(cache)) || leftOpenText(cache, [account]),
 };
 
-/** The limits of the MTM, of the ATM straddle and of the family's accounts stay. */
+/** What ends with the primary account. The limits of the MTM, of the ATM straddle and of the family's accounts stay. */
 const endingWithPrimary = (cache: QueryClient): string =>
   endingText(cache, ['stopLosses', 'targets', 'rules']);
 

@@ -23,7 +23,7 @@ interface MultiplierInputProps {
   placeholder: string;
   auto: number;
   value: string;
-  /** What a 0 stands for, where that is not nothing. */
+  /** Says what a 0 stands for, where that is not nothing. */
   zero?: string;
   onChange: (value: string) => void;
 }

@@ -16,7 +16,7 @@ export const accountFields = {
 
 export type FieldAction = keyof typeof accountFields;
 
-/** As typed. An index without a multiplier of its own has null. */
+/** The values of a dialog as they were typed. An index without a multiplier of its own has null. */
 export interface FieldValues {
   value: string;
   nifty: string | null;
@@ -35,7 +35,7 @@ export const prefill = (account: BrokerAccount, action: FieldAction): FieldValue
   return { ...indices, value: String(account[field] ?? 0) };
 };
 
-/** Why a typed number is refused at this MTM of the account, which may not be known; nothing when it is taken, as an empty field is. */
+/** Why a typed number is refused; nothing when it is accepted, as empty text is. The account's MTM may be unknown. */
 export const refusalOf = (action: FieldAction, text: string | null, mtm?: number): string | undefined => {
   if (action === 'Client Code' || !text?.trim()) return undefined;
   if (!/^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(text)) return 'Enter a valid number';
@@ -48,7 +48,7 @@ export const refusalOf = (action: FieldAction, text: string | null, mtm?: number
 
 const numberOf = (text: string | null): number | null => (text?.trim() ? Number(text) : null);
 
-/** What is sent; nothing while a field is refused. */
+/** The change that is sent to the account service; nothing while a field is refused. */
 export const changeOf = (
   id: number,
   action: FieldAction,

@@ -20,7 +20,7 @@ import type { Watched } from '../form/useFailureWatch';
 import { listIn, reasonOf, savedAccountsIn } from '../replies';
 import { notifyOperationFailed } from './useAccountList';
 
-/** Those that are switched on and copy the primary. */
+/** The accounts that are switched on and copy the primary. */
 export const familyIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] => {
   const primary = primaryOf(accounts);
   return accounts.filter((account) => account !== primary && takesPart(account));
@@ -38,7 +38,7 @@ export const useAccountChanges = (watched: Watched) => {
   const stopOrders = useStopOrderRelease();
 
   const isTradedOn = ({ id }: BrokerAccount) => cache.getQueryData(primaryBrokerKey)?.masterId === id;
-  /** Nothing when the service is away; the failure before it has been said. */
+  /** Reads the accounts again. Answers nothing if that fails, too: a notice has told of the first failure. */
   const readAgain = async () => (await loadBrokerAccounts(cache).catch(() => null))?.data;
 
   /** Answers whether the change is saved. */
@@ -52,14 +52,14 @@ export const useAccountChanges = (watched: Watched) => {
     markBrokerEnableTriggered(cache);
     try {
       refreshPrimaryBroker(savedAccountsIn(await updateAll({ copyTradeStatus: 1 })));
-      // The start of the page logs the accounts in.
+      // The page logs the accounts in when it starts.
       location.reload();
     } catch {
       notifyOperationFailed();
     }
   };
 
-  /** One after the other: each answer lists all accounts. The primary stays on, or none of its exits would leave. */
+  /** Goes one by one, as each answer lists all accounts. The primary stays on, or none of its exits would leave. */
   const disableFamily = async (accounts: readonly BrokerAccount[]): Promise<void> => {
     for (const { id } of familyIn(accounts)) await change({ id, copyTradeStatus: 0 });
   };
@@ -99,7 +99,7 @@ export const useAccountChanges = (watched: Watched) => {
     return true;
   };
 
-  /** Fails for the dialog, too, which then keeps its rows. */
+  /** When saving fails, the dialog gets the failure as well, and keeps its rows. */
   const saveMultipliers = async (changes: BrokerMultiplierUpdate[]): Promise<void> => {
     const data = changes.map((each) => ({ ...each, id: Number(each.id) }));
     const unsaid = 'Failed to update multipliers';

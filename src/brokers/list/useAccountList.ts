@@ -36,7 +36,7 @@ export const useAccountList = () => {
     ids.splice(to, 0, ...ids.splice(from, 1));
     const sorting = JSON.stringify(ids);
     setUnsavedSorting(sorting);
-    // One after another, or an earlier order could be the one that stays.
+    // Saved one after the other, or an earlier sorting could be the one that stays.
     lastSave.current = lastSave.current.then(() => saveSorting(sorting));
   };
   return { accounts, primary: primaryOf(saved), handleBrokerReorder };

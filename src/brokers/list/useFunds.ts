@@ -3,7 +3,7 @@ import { getMargins } from '../../execution/page';
 import type { BrokerAccount } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 
-/** What multipliers are worked out from. */
+/** The funds and contracts from which multipliers are worked out. */
 export const useFunds = () => {
   const cache = useQueryClient();
   const { primaryBroker, indexContractExpirations } = useInstrumentStoreContext();

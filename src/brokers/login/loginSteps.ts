@@ -23,7 +23,7 @@ export const askForCode = async (
   return URL.canParse(redirect.url) ? new URL(redirect.url).searchParams.get(codeName) : null;
 };
 
-/** The tab remembers which page the broker's has taken the place of. */
+/** Under this name the tab remembers the page that it has left for the broker's. */
 const LEFT_PAGE = 'leftForBroker';
 
 /** In a plain browser the broker's page takes the place of ours, and the return page finishes the login. */
@@ -34,16 +34,16 @@ export const leaveForBroker = (login: WebLogin, account: AccountDraft): void => 
   location.assign(login.address);
 };
 
-/** What the trader has to know before a login for which he leaves the dashboard; empty where he stays. */
+/** What the trader has to know before a login that takes him away from the dashboard; empty when he stays there. */
 export const leavingText = (server: string | undefined): string =>
   isWebServer(server) && !ipcBridge()
     ? `You log in on ${server}'s own page, in place of this one: until you are back, no stop loss, target or rule acts. Price rules and timed exits end.`
     : '';
 
-/** The page on which this tab's login has begun. There the trader goes on, and all that has to act waits for his return. */
+/** The page on which this tab's login has begun. The trader returns to it, and all that has to act waits until then. */
 export const leftPage = (): string | null => sessionStorage.getItem(LEFT_PAGE);
 
-/** Keeps what the return page needs and may not learn from an address. */
+/** Stores what the return page needs but must not learn from its address, which anyone can make up. */
 const keepForReturn = ({
   brokerServer = '',
   id,
@@ -76,14 +76,14 @@ const keepForReturn = ({
   }
 };
 
-/** Answers the notice. */
+/** Shows a refusal, and answers its text. */
 export const notifyRefusal = (message = ''): string => {
   const text = message || NO_TOKEN;
   enqueueSnackbar(text, { variant: 'error' });
   return text;
 };
 
-/** Answers the notice. A window that the user has closed is no failure, and has none. */
+/** Shows why a login has failed, and answers the text; no notice and no text if the user has closed the window. */
 export const notifyFailedLogin = (failure: unknown, server: string): string => {
   if (catchErrors(failure).isError) return notifyFailure(failure);
   const { message } = Object(failure) as { message?: string };

@@ -15,7 +15,7 @@ import { useWebLogins } from './webLogins';
 
 const COUNTDOWN_SECONDS = 10;
 
-/** By code: each buys one session, however often its page is drawn. */
+/** The exchanges by their codes. Each code buys one session, however often its page is drawn. */
 const exchanges = new Map<string, Promise<void>>();
 
 interface ReturnPageProps {
@@ -25,7 +25,7 @@ interface ReturnPageProps {
   finish: (code: string) => Promise<string>;
 }
 
-/** Beside the page to which the trader returns, the desktop program would trade everything twice. */
+/** Opens the desktop program, unless the trader returns to a page of this tab: the two would trade everything twice. */
 const openDesktop = (token: string): void => {
   if (!leftPage()) location.assign(`pavona://open?access_token=${encodeURIComponent(token)}`);
 };
@@ -54,7 +54,7 @@ const Countdown = () => {
   }, []);
   useWhenChanged([seconds], () => {
     if (seconds > 0) return;
-    // The code does not stay in the browser's history.
+    // Takes the code out of the browser's history.
     navigate(pathname, { replace: true });
     location.assign('about:blank');
     window.close();

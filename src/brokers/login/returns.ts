@@ -16,8 +16,8 @@ import { checksum, type WebLogin } from './webLogins';
 type Pending = PendingLogin | KambalaPendingLogin;
 
 /**
- * Finishes the login that waits in the store, and answers the user's token. Anyone can make up an address of a
- * return page: it gives the code and nothing else.
+ * Finishes the login that waits in the store, and answers the user's token. Anyone can make up an address of a return
+ * page, so the code is all that is taken from it.
  */
 const finish = async <Waiting extends Pending>(
   stored: StoredKey<Waiting>,
@@ -65,7 +65,7 @@ const readState = (text: string | null): Partial<UpstoxLoginState> => {
   }
 };
 
-/** Upstox and Zerodha bring back whose login it was, as `state`. */
+/** Finishes a login at Upstox or Zerodha, which bring back as `state` whose login it was. */
 export const finishWithState = (
   server: 'Upstox' | 'Zerodha',
   code: string,
@@ -102,7 +102,7 @@ export const finishKambala = (code: string, saveAccount: SaveAccount): Promise<s
       }),
   );
 
-/** The account service takes the session as the broker has answered it. */
+/** Answers the session as the broker has sent it, because the account service takes it like that. */
 const openKambalaSession = async (pending: KambalaPendingLogin, code: string) => {
   const proof = { code, checksum: checksum(pending.interactiveUserId, pending.api_secret, code) };
   const response = await fetch(`${kambalaAddress(pending)}/GenAcsTok`, {

@@ -9,9 +9,9 @@ import type { AccountDraft, SaveAccount, SaveReply, UpstoxLoginState, ZerodhaUse
 export interface WebLogin {
   /** Address of that page. It carries no secret. */
   address: string;
-  /** Whom the page asks for. */
+  /** The user whom the page asks to log in. */
   userId: string;
-  /** Under this name the page brings back its code. */
+  /** The parameter in which the page brings back its code. */
   codeName: 'request_token' | 'code';
   /** Turns the code into a session that the account service keeps. */
   openSession: (code: string) => Promise<SaveReply>;
@@ -26,7 +26,7 @@ export const withoutSlashes = (address = ''): string => address.replace(/\/+$/, 
 export const returnAddress = (server: WebServer): string =>
   `${withoutSlashes(deployment().app.webAddress)}/${server.toLowerCase()}-redirect`;
 
-/** Comes back with the code, for a browser in which the page is loaded anew. */
+/** The state that comes back with the code. A browser needs it, because it loads the page anew. */
 const returnState = ({ interactiveUserId = '', InteractiveApiKey = '', id, proxyConfig }: AccountDraft) =>
   JSON.stringify({
     interactiveUserId,
@@ -43,7 +43,7 @@ const sessionOwner = (account: AccountDraft) => ({
   multiplier: account.multiplier ?? undefined,
   tag: account.tag || undefined,
   ...(account.proxyConfig?.host && { proxyConfig: account.proxyConfig }),
-  // Takes what the account had at another server out of the service, too.
+  // An empty text also takes what the account had at another server out of the service.
   ...(account.password === '' && { password: '' as const }),
   ...(account.totp_secret === '' && { totp_secret: '' as const }),
 });
@@ -51,7 +51,7 @@ const sessionOwner = (account: AccountDraft) => ({
 const addressWith = (page: string, query: Record<string, string>): string =>
   `${page}?${new URLSearchParams(query)}`;
 
-/** The logins by server. Kambala's session is opened by whoever saves the account, through `saveAccount`. */
+/** The logins by server. For Kambala, `saveAccount` has the session opened along with the save. */
 export const useWebLogins = (
   saveAccount: SaveAccount,
 ): Record<WebServer, (account: AccountDraft) => WebLogin> => {

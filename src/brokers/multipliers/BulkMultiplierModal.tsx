@@ -34,7 +34,7 @@ interface BulkMultiplierModalProps {
   brokers?: readonly MultiplierEntry[];
   initialPrimaryMargin?: number;
   indexContractExpirations?: ContractExpirations;
-  /** Without it the main window saves. When it fails, the dialog stays open. */
+  /** Saves the multipliers; without it the main window does. When saving fails, the dialog stays open. */
   onSave?: (updates: BrokerMultiplierUpdate[]) => unknown;
 }
 
@@ -43,7 +43,7 @@ const COLUMNS = ['Broker', 'Margin (₹)', 'Auto Option', 'Multiplier (Base)', '
 const sendToMainWindow = (updates: BrokerMultiplierUpdate[]) =>
   ipcBridge()?.send('update-broker-multiplier', updates);
 
-/** The rows are built at each opening, and only then: the list of accounts goes on changing under them. */
+/** The rows are built only when the dialog opens, because the list of accounts goes on changing meanwhile. */
 const useBulkRows = (props: BulkMultiplierModalProps) => {
   const { open, brokers = [], initialPrimaryMargin = 0, indexContractExpirations: contracts } = props;
   const cache = useQueryClient();

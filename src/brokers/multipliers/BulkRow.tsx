@@ -11,9 +11,9 @@ import { baseText, CustomMultiplierField, FigureField, MultiplierField } from '.
 
 interface BulkRowProps {
   row: BulkMultiplierRow;
-  /** What the margins give as they stand. */
+  /** The multipliers that the present margins suggest. */
   auto: AutoMultipliers;
-  /** Takes them over. */
+  /** Takes the suggested multipliers over. */
   onAuto: () => void;
   onEdit: (change: Partial<BulkMultiplierRow>) => void;
 }

@@ -48,7 +48,7 @@ const UnderlyingSelect = ({ value, onChoose }: { value: string; onChoose: (name:
   </TextField>
 );
 
-/** Sizes a family account's multipliers from its margin against the primary's. It saves nothing. */
+/** Works out a family account's multipliers from its margin and the primary's. The calculator itself saves nothing. */
 export const TradingMultiplierCalc = (props: TradingMultiplierCalcProps) => {
   const { calcModalOpen, setCalcModalOpen, onApplyMultipliers } = props;
   const { fields, contracts, edit, chooseInstrument } = useCalculator(props);

@@ -9,7 +9,7 @@ export interface BulkMultiplierRow {
   id: number;
   /** What notices call the account. */
   label: string;
-  /** The same with its id at the broker. */
+  /** The account's label together with its id at the broker. */
   brokerName: string;
   margin: Typed;
   multiplier: Typed;

@@ -57,7 +57,7 @@ export const FigureField = ({ name, onEdit, ...field }: FigureFieldProps) => (
   />
 );
 
-/** With a multiplier below 0 an account would copy nothing, without a word. */
+/** With a multiplier below 0, an account would copy nothing, and nobody would notice. */
 export const isRefusedMultiplier = (value: Typed | null | undefined): boolean => Number(value) < 0;
 
 export const MultiplierField = (props: FigureFieldProps) => {
@@ -75,6 +75,6 @@ export const CustomMultiplierField = (props: FigureFieldProps) => {
   return <FigureField {...props} error={isRefused} helperText={isRefused && 'Must be above 0'} />;
 };
 
-/** What an index without a multiplier of its own copies by. */
+/** The text for the base multiplier, which counts for an index without its own. */
 export const baseText = (base: Typed | null | undefined): string =>
   Number(base) ? String(base) : '0: nothing is copied';

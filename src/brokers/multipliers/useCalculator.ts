@@ -10,7 +10,7 @@ export interface CalculatorStart {
   initialSecondaryMargin?: number;
   initialInstrumentName?: string;
   brokers?: readonly MultiplierEntry[];
-  /** The page's own contracts when absent. */
+  /** When absent, the page's own contracts count. */
   indexContractExpirations?: ContractExpirations;
 }
 
@@ -57,7 +57,7 @@ export const useCalculator = (start: CalculatorStart) => {
   const [fields, setFields] = useState<Fields>(blank);
   const edit = (change: Partial<Fields>) => setFields((present) => ({ ...present, ...change }));
 
-  // The positions window gets a new table with every record. The same sizes must not undo what was typed.
+  // The positions window gets new contracts with every record. Equal sizes must not undo what was typed.
   const listed = getLotAndFreezeQty(fields.instrumentName, contracts);
   useWhenChanged([listed.lotSize, listed.freezeQty], () => {
     if (listed.lotSize > 0 && listed.freezeQty > 0) edit(listed);

@@ -2,7 +2,7 @@ import { enqueueSnackbar } from 'notistack';
 import type { AutoMultipliers } from '../../execution';
 import type { Typed } from './pieces';
 
-/** What the margins give an account; 0 where it is too small for a lot. */
+/** The multipliers that an account's margin suggests; 0 where the margin is too small for a lot. */
 export interface Multipliers {
   multiplier: number;
   nifty_multiplier: number;
@@ -15,20 +15,20 @@ export const multipliersOf = (auto: AutoMultipliers): Multipliers => ({
   sensex_multiplier: auto.sensexMultiplier,
 });
 
-/** What an account copies by. An index that has null follows the base. */
+/** The multipliers by which an account copies. An index with null follows the base. */
 export interface CopyMultipliers<Value extends Typed> {
   multiplier: Value;
   nifty_multiplier: Value | null;
   sensex_multiplier: Value | null;
 }
 
-/** The multipliers with those that the margins give. Where they give none, what applies stays. */
+/** The present multipliers, replaced by the suggested ones. Where the margins suggest none, the present one stays. */
 export const withAuto = <Value extends Typed>(
   present: CopyMultipliers<Value>,
   auto: Multipliers,
 ): CopyMultipliers<Value | number> => {
   const nifty_multiplier: Value | number | null = auto.nifty_multiplier || present.nifty_multiplier;
-  // The base that the margins give is made for Sensex: Nifty must not follow it there.
+  // The suggested base is made for Sensex, so it counts only while Nifty has a multiplier of its own.
   const mayChangeBase = Number(nifty_multiplier) > 0;
   return {
     multiplier: (mayChangeBase && auto.multiplier) || present.multiplier,
@@ -39,7 +39,7 @@ export const withAuto = <Value extends Typed>(
 
 const names = { multiplier: 'Base', nifty_multiplier: 'Nifty', sensex_multiplier: 'Sensex' } as const;
 
-/** Names what the margins give nothing for, by the labels of the accounts. */
+/** Shows a notice that names the multipliers for which the margins suggest nothing, by the labels of the accounts. */
 export const tellWhatStays = (given: readonly (readonly [label: string, auto: Multipliers])[]): void => {
   const lacking = given.flatMap(([label, auto]) => {
     const fields = Object.entries(names).flatMap(([field, name]) =>

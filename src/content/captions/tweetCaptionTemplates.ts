@@ -13,7 +13,7 @@ const formatSignedRupee = (amount: number | null | undefined): string => {
 
 const inBrackets = (time: number | null | undefined): string => ` (${time ? formatIST(time) : '-'})`;
 
-/** Half an emoji at the cut is dropped, for it could not be percent-encoded. */
+/** Half an emoji at the cut is dropped, because it could not be percent-encoded. */
 const shorten = (caption: string): string =>
   `${caption.slice(0, SHORTENED_CAPTION).replace(/\p{Surrogate}$/u, '')}...`;
 

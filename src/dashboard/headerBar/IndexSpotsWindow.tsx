@@ -36,7 +36,7 @@ const styles = `
   th:first-child { text-align: left }
 `;
 
-/** The indices with their day, where a plain browser has no spot window. */
+/** The indices with their day's figures, for a plain browser, which has no spot window. */
 export const IndexSpotsWindow = ({ setOpen }: { setOpen: (isOpen: boolean) => void }) => {
   const { thirdPartyBroker } = useInstrumentStoreContext();
   const indices = ExpiringInstrumentOptions.filter((name) => !stocks.includes(name));

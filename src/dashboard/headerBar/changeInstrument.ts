@@ -12,7 +12,7 @@ import {
 import type { RuleKind } from '../../rules';
 import { isRuleActive, readAtmLevel } from '../../rules/page';
 
-/** Whether a rule trades whatever is selected when it fires. The others name what they trade. */
+/** Whether a rule trades whatever is selected when it fires. Rules with `false` name what they trade. */
 const tradesSelection: Record<RuleKind, boolean> = {
   ATM: true,
   Multileg: true,
@@ -42,7 +42,7 @@ export const reasonToStay = (cache: QueryClient): string | undefined => {
     : undefined;
 };
 
-/** With what trading of an underlying begins: its first contract, a quantity in units, a hedge distance in points. */
+/** The values with which trading of an underlying begins: first contract, units to order, hedge distance in points. */
 export const defaultsFor = (cache: QueryClient, underlying: string, contracts: ContractExpirations) => {
   const settings = cache.getQueryData(userSettingsKey);
   const fixed = {
@@ -54,7 +54,7 @@ export const defaultsFor = (cache: QueryClient, underlying: string, contracts: C
   const quantity = fixed ?? LotSize * setting(settings, 'lot_multiplier');
   return {
     expiry,
-    // An order may follow at once: only whole lots give the family its share.
+    // An order may follow at once, and only with whole lots does the family get its share.
     quantity: LotSize ? allowedQuantity(cache, quantity, LotSize) : quantity,
     hedgeDistance: (InstrumentIntervals[underlying] ?? 50) * setting(settings, 'hedge_interval'),
   };

@@ -11,7 +11,7 @@ import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } 
 import { logInfo } from '../../shell/logging/page';
 import { defaultsFor, reasonToStay } from './changeInstrument';
 
-/** With Alt. */
+/** Keys that choose an underlying, together with Alt. */
 const shortcuts: Readonly<Record<string, string>> = { n: 'NIFTY', s: 'SENSEX' };
 
 /** Changes the underlying and the contract that the whole page trades, unless a rule is about to trade them. */
@@ -58,7 +58,7 @@ export const useContractChoice = () => {
 
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const underlying = event.altKey && shortcuts[event.key.toLowerCase()];
-    // The bar may be there twice; the first has changed it then.
+    // The bar may be on the page twice. Then the first one has already changed the underlying.
     if (!underlying || event.defaultPrevented) return;
     event.preventDefault();
     changeInstrument(underlying);

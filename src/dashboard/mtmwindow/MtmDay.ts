@@ -5,12 +5,12 @@ import { MtmSeries, mergeMtmPoints } from '../../ui/charts/page';
 /** For more points than these, drawing the whole day anew is faster than adding each. */
 const MOST_ADDED_SINGLY = 30;
 
-/** Hears the points that have come behind all others; none when the day has changed further back. */
+/** Gets the points that were added behind all others, or none when the day has changed further back. */
 type Listener = (newest?: readonly MtmPoint[]) => void;
 
 /**
- * One account's MTM of one day, gathered from the database and from the lists in memory. It only grows, so a point
- * that was shown stays, wherever a flush moves it.
+ * One account's MTM of one day, gathered from the database and from the lists in memory. The day only grows: a point
+ * that was shown stays, also when it moves from memory into the database.
  */
 export class MtmDay {
   /** In the order of time. */
@@ -32,7 +32,7 @@ export class MtmDay {
     return () => this.#listeners.delete(listener);
   };
 
-  /** Takes a list from memory. The start data of a window that is loaded anew may be those of an earlier day. */
+  /** Takes this day's points of a list in memory. A window that loads anew may start with those of another day. */
   take(list: readonly MtmPoint[]): void {
     this.#add(list.filter(({ timestamp }) => utcDay(timestamp) === this.#day));
   }

@@ -4,7 +4,7 @@ import { formatIST, indianCurrencyFormatter } from '../../model';
 import { green, red } from '../../ui/page';
 import type { MtmDay } from './MtmDay';
 
-/** A label over a value. Plain elements, for it is drawn anew every second. */
+/** A label over a value. Its elements are plain ones, because it is drawn anew every second. */
 export const Figure = ({ label, value, color }: { label: string; value: string; color?: string }) => {
   const { palette } = useTheme();
   return (
@@ -18,7 +18,7 @@ export const Figure = ({ label, value, color }: { label: string; value: string; 
 const money = (value: number | undefined) => (value ? indianCurrencyFormatter(value) : '-');
 const clock = (time: number | undefined) => (time ? formatIST(time) : '-');
 
-/** Where the day stands. These are always per second, whatever interval the chart has. */
+/** The day's present, highest and lowest MTM. These figures are always per second, whatever interval the chart has. */
 export const MtmFigures = ({ history }: { history: MtmDay }) => {
   const { mode } = useTheme().palette;
   const current = useSyncExternalStore(history.subscribe, () => history.perSecond.last)?.value;

@@ -30,7 +30,7 @@ interface MtmHistoryChartProps {
   isShared?: boolean;
 }
 
-/** Keeps the drawing in the box up with the day. */
+/** Keeps the drawing in the box up to date with the day. */
 const useMtmDrawing = (history: MtmDay, seconds: number) => {
   const theme = useTheme();
   const box = useRef<HTMLDivElement>(null);

@@ -67,7 +67,7 @@ it('loses no point in a flush, doubles none, and reads only what is newer', asyn
   expect(drawn()).toEqual([1, 2, 3]);
   const { redrawings } = chart;
 
-  // The live list is no shorter than it was, and the fourth point was never seen in it.
+  // The live list is no shorter than before the flush, and the window has never seen the fourth point in it.
   await push({ primaryBroker: first, backupData: points(3, 4), data: points(5) });
   expect(drawn()).toEqual([1, 2, 3, 4, 5]);
   expect(loadMtmHistory).toHaveBeenLastCalledWith('2026-08-10', '1', points(2)[0]!.timestamp);

@@ -39,7 +39,7 @@ interface Heard extends Omit<Feed, 'primaryBroker'> {
 
 const listOf = <Item,>(list: Item[] | undefined): Item[] => (Array.isArray(list) ? list : []);
 
-/** Most pushes bring nothing new. What is equal stays the same object, and so nothing is drawn for it. */
+/** Most pushes bring nothing new. Equal parts stay the same objects, so that nothing is drawn for them. */
 const hear = (before: Heard, { primaryBroker, brokerData, data, backupData }: Feed): Heard =>
   replaceEqualDeep(before, {
     accountId: primaryBroker ? String(primaryBroker.id) : before.accountId,

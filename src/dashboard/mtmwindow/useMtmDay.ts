@@ -10,7 +10,7 @@ interface ListsInMemory {
   backupData?: MtmPoint[];
 }
 
-/** The lists are those of this account. What is still read for a former one goes into that one's day. */
+/** The day of the account whose lists these are. Points still being read for a former account go into its own day. */
 export const useMtmDay = (day: string, accountId: string, { data, backupData }: ListsInMemory): MtmDay => {
   const history = useMemo(() => new MtmDay(day, accountId), [day, accountId]);
   useWhenChanged([history, backupData], () => void history.readStored());

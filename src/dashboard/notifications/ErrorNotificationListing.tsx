@@ -51,7 +51,7 @@ const useCopyNotice = () => {
   return { copiedId: mark?.id, copy };
 };
 
-/** Nothing while the log is still being read: a long one takes a moment, and is not empty. */
+/** Says why the table is empty. Says nothing while the log is still being read, because a long one takes a moment. */
 const whyNoRows = ({ value, isLoading }: { value: ErrorNotification[]; isLoading: boolean }) => {
   if (value.length > 0) return 'No notifications match your current filter.';
   return isLoading ? undefined : 'No notifications logged in IndexedDB yet.';

@@ -5,7 +5,7 @@ export type NoticeKind = 'error' | 'warning' | 'success' | 'info';
 export const kindOf = ({ variant }: ErrorNotification): NoticeKind =>
   variant === 'error' || variant === 'warning' || variant === 'success' ? variant : 'info';
 
-/** The search reads the stored date and time, and takes the blanks around its text as they are. */
+/** The search also reads the stored date and time. Spaces around the searched text count. */
 export const filterNotices = (
   notices: readonly ErrorNotification[],
   kind: NoticeKind | 'all',

@@ -7,7 +7,7 @@ import { RowMoves } from './RowMoves';
 import { TableFrame } from './tableFrame';
 import type { WindowState } from './windowState';
 
-/** Pixels for each percent of a column, below which its figures would be cut: the table scrolls then. */
+/** The least pixels for each percent of a column's width. With less, figures would be cut off, so the table scrolls. */
 const LEAST_WIDTH = 9;
 
 const percentOf = ({ width }: BrokerColumnSetting): number => Number.parseFloat(width) || 10;
@@ -15,7 +15,7 @@ const percentOf = ({ width }: BrokerColumnSetting): number => Number.parseFloat(
 const sumOfWidths = (columns: readonly BrokerColumnSetting[]): number =>
   columns.reduce((sum, column) => sum + percentOf(column), 0);
 
-/** Three multipliers on one line need twice the room of one. */
+/** Doubles the width of the multipliers' column where it has to show three on one line. */
 const shownColumns = (columns: readonly BrokerColumnSetting[], hasIndexMultipliers: boolean) =>
   columns
     .filter(({ hide }) => !hide)
@@ -25,7 +25,7 @@ const shownColumns = (columns: readonly BrokerColumnSetting[], hasIndexMultiplie
         : column,
     );
 
-/** The widths add up to more than the whole, and share it out. */
+/** The columns' widths add up to more than 100%, and share it out. */
 const BrokerTableHead = memo(({ columns }: { columns: readonly BrokerColumnSetting[] }) => (
   <thead>
     <tr>

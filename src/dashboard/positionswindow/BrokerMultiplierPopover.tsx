@@ -124,7 +124,7 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
     isRefusedMultiplier(typed.multiplier) ||
     [typed.nifty_multiplier, typed.sensex_multiplier].some(isRefusedCustom);
 
-  /** Answers the multipliers that the fields show then. */
+  /** Puts multipliers into the fields, and answers what the fields show then. */
   const fill = (present: CopyMultipliers<number>, given: Multipliers) => {
     const multipliers = withAuto(present, given);
     setBase(multipliers.multiplier);
@@ -134,7 +134,7 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
     return multipliers;
   };
   const onApplyMultipliers = (given: Multipliers) => {
-    // It saves at once: what has only been typed is no part of it.
+    // The calculator saves at once, and leaves out what has only been typed into the fields.
     sendMultipliers(account, fill(account, given), 'calculated and updated');
   };
   const saveBrokerMultiplier = () => {
@@ -151,7 +151,7 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
         onClose={onClose}
         anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
         transformOrigin={{ vertical: 'top', horizontal: 'right' }}
-        // Popovers lie above all dialogs, and it would hide the calculator's button.
+        // Popovers lie above all dialogs, so this one would hide the calculator's button.
         style={isCalculating ? { zIndex: 1 } : undefined}
       >
         <Stack spacing={1.5} sx={{ width: 320, p: 2 }}>

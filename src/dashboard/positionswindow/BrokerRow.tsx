@@ -32,7 +32,7 @@ export interface RowActions {
 interface BrokerRowProps {
   account: AccountRow;
   place: number;
-  /** Those that are shown. */
+  /** The columns that are shown. */
   columns: readonly BrokerColumnSetting[];
   isExpanded: boolean;
   isOutOfLine: boolean;
@@ -41,7 +41,7 @@ interface BrokerRowProps {
   actions: RowActions;
 }
 
-/** Takes the keyboard for the row, which hears its click. */
+/** The button by which the keyboard opens the row. The row itself handles the click. */
 const Expander = memo(({ place, isExpanded }: { place: number; isExpanded: boolean }) => (
   <>
     <IconButton
@@ -79,7 +79,7 @@ interface RowButtonsProps extends Pick<BrokerRowProps, 'exitLoading' | 'actions'
   details: ShownAccount;
 }
 
-/** No press here reaches the row, not one on a locked button either. */
+/** No press on these buttons reaches the row, not even one on a locked button. */
 const RowButtons = memo(({ details, exitLoading, actions }: RowButtonsProps) => (
   <Box
     onClick={(event) => event.stopPropagation()}

@@ -10,7 +10,7 @@ import type { WindowEvent } from './windowState';
 
 const FAILED = 'Failed to update multiple broker multipliers';
 
-/** The failure of a call carries a record as its text, which is nothing to show. */
+/** A failure's words for the trader. A failed call has a whole record as its text, which cannot be shown. */
 const messageOf = (failure: unknown): string | undefined => {
   const record = catchErrors(failure);
   if (!(record instanceof Error)) return reasonOf(record);
@@ -36,7 +36,7 @@ const Dialog = ({ accounts, contracts, dispatch, onClose }: BulkMultipliersProps
       console.error(`${FAILED}:`, failure);
       enqueueSnackbar(messageOf(failure) || FAILED, { variant: 'error' });
     }
-    // The main page trades by its own list of accounts, and saves once more.
+    // The main page trades by its own list of accounts, and saves the multipliers once more.
     ipcBridge()?.send('update-broker-multiplier', updates);
   };
   return (

@@ -91,7 +91,7 @@ const SideTables = ({ positions, isUnread, mismatches, hidesPnl }: CollapsiblePo
   );
 };
 
-/** Scrolled far out of sight the tables follow no prices. */
+/** While the tables are scrolled far out of sight, they follow no prices. */
 const SideTablesInSight = memo<CollapsiblePositionsProps & { isOutOfSight: boolean }>(
   SideTables,
   (before, after) =>

@@ -12,9 +12,9 @@ const useWindowState = () => {
   const [state, dispatch] = useReducer(nextWindowState, blankWindow);
   const isPointedAt = usePointedAt('tbody tr');
   const take = (is: 'start' | 'live', record: Partial<PositionWindowData> | null) => {
-    // Copies are shifted by the user's own strike intervals, and the marker must expect them there.
+    // Copies are shifted by the user's own strike intervals. Without these, such copies would show as out of line.
     if (record?.userSettings) followUserIntervals(record.userSettings);
-    // Drawn in slices, between which the window scrolls and takes clicks.
+    // The record is drawn in slices, between which the window scrolls and takes clicks.
     startTransition(() => dispatch({ is, record, isPointedAt }));
   };
   usePush('positionWindow', (record) => take('start', record));

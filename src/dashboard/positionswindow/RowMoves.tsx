@@ -3,7 +3,7 @@ import { Component, type MouseEvent } from 'react';
 import type { BrokerWisePositions } from '../../execution';
 import { accountLabel, type ShownAccount } from '../../model';
 
-/** A hand that is on its way to a row still means the one that stood there before. */
+/** For so long after a move, a press may still be meant for the row that stood there before. */
 const MEANT_MS = 1000;
 
 /** When each row of an account was last moved by another one. */
@@ -17,7 +17,7 @@ interface RowMovesProps {
   accounts: readonly BrokerWisePositions[];
 }
 
-/** Notes which rows a new list of accounts moves, not those that the trader scrolls or opens himself. */
+/** Notes which rows a new list of accounts moves, not those that move because the trader scrolls or opens a row. */
 export class RowMoves extends Component<RowMovesProps> {
   override getSnapshotBeforeUpdate({ accounts }: RowMovesProps) {
     return accounts.length > 0 && accounts !== this.props.accounts ? placesOfRows() : null;
@@ -34,7 +34,7 @@ export class RowMoves extends Component<RowMovesProps> {
   }
 }
 
-/** Whether a press is in a row that has just been moved; then a notice says so. The keyboard stays on its row. */
+/** Whether a press is in a row that has just been moved; then a notice says so. The keyboard focus stays on its row. */
 export const refuseIfMoved = ({ currentTarget, detail }: MouseEvent, account: ShownAccount): boolean => {
   const moved = movedAt.get(currentTarget.closest('.account')!);
   if (detail === 0 || moved === undefined || performance.now() - moved > MEANT_MS) return false;

@@ -9,12 +9,12 @@ import { differenceColor, getColor, getPnlColor, type Tone } from './tones';
 
 interface BrokerSummaryValueProps {
   label: string;
-  /** A number is rupees. */
+  /** A number is shown as rupees. */
   value: number | string;
   tone?: Tone;
 }
 
-/** As wide as its figure ever gets: a line that wrapped with one digit more would move the rows below it. */
+/** Has room for its longest figure. A line that wrapped with one digit more would move the rows below it. */
 const Figure = styled('b')({ display: 'inline-block', fontVariantNumeric: 'tabular-nums' });
 
 const BrokerSummaryValue = memo(({ label, value, tone }: BrokerSummaryValueProps) => {
@@ -55,7 +55,7 @@ export const SummaryBar = memo(({ accounts, summary, hidesPnl }: SummaryBarProps
     <Stack
       direction="row"
       sx={{
-        // Where less room is left beside them, the buttons come below it.
+        // Where the buttons would leave less room than this, they move below the figures.
         flex: '1 450px',
         flexWrap: 'wrap',
         columnGap: 2,

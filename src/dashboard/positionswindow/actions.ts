@@ -30,7 +30,7 @@ export const useLockedActions = () => {
       requestAutoReconcile: () => once('reconcile', () => ipcBridge()?.send('auto-reconcile-clicked')),
       onExecuteExit: (account: ShownAccount) => {
         const { id } = account;
-        // The main page says when the exit begins, which is later while it loads.
+        // The main page shows a notice when the exit begins, which is later if that page is still loading.
         if (id) once(id, () => ipcBridge()?.send('execute-exit-clicked', id));
       },
     };

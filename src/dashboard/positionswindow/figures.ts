@@ -19,7 +19,7 @@ const calculateBrokerAvgPosValue = (rows: readonly PositionRow[]) => {
   return { avgPosValue, turnOverValue };
 };
 
-/** By how many percent of the smaller one the calls are worth more than the puts. */
+/** How much more the calls are worth than the puts, in percent of the smaller of the two. */
 export const differenceOf = (calls: number, puts: number): number =>
   calls && puts ? ((calls - puts) / Math.min(calls, puts)) * 100 : 0;
 
@@ -38,7 +38,7 @@ export const accountFigures = (account: BrokerWisePositions, rows: readonly Posi
 
 export type AccountFigures = ReturnType<typeof accountFigures> & ReturnType<typeof sumNetValues>;
 
-/** Over all accounts, the primary among them. */
+/** Sums over all accounts, with the primary. */
 export const computeBrokerTotals = (accounts: readonly BrokerWisePositions[], wantsValues: boolean) => {
   const rows = accounts.flatMap(({ positions }) => positions).filter(Boolean);
   const { avgPosValue, turnOverValue } = calculateBrokerAvgPosValue(rows);
@@ -71,7 +71,7 @@ export const percentOfMargin = (value: number, { margins }: BrokerWisePositions)
 export const isPrimary = ({ brokerDetails }: BrokerWisePositions): boolean =>
   brokerDetails?.role === 'primary';
 
-/** The primary trades its own quantity whatever it has stored; a family account with 0 copies nothing. */
+/** The primary trades its own quantity, so without a multiplier it shows 1. A family account with 0 copies nothing. */
 export const multiplierText = (account: BrokerWisePositions): string => {
   const { multiplier, nifty_multiplier: nifty = null, sensex_multiplier: sensex = null } = account;
   const base = multiplier || (isPrimary(account) ? 1 : 0);

@@ -36,7 +36,7 @@ export const DEFAULT_BROKER_COLUMNS: BrokerColumnSetting[] = [
   column('exit', 'Exit', 12),
 ];
 
-/** These can be neither hidden nor dragged. */
+/** Columns that can be neither hidden nor dragged. */
 export const FIXED_COLUMNS = ['sr', 'brokerId', 'exit'];
 
 const DEFAULT_BROKER_SUMMARY_SETTINGS: BrokerSummarySettings = {
@@ -64,7 +64,7 @@ export const defaultLayout: WindowLayout = {
 
 const parsed = ({ name }: { name: string }): unknown => JSON.parse(localStorage.getItem(name) ?? 'null');
 
-/** Stored columns lie over the defaults, in their own order; a column that they do not know comes last. */
+/** The columns as the user has stored them, in his order. Columns that are not stored come last. */
 export const loadBrokerColumns = (defaults = DEFAULT_BROKER_COLUMNS): BrokerColumnSetting[] => {
   try {
     const stored = parsed(storedBrokerColumns);
@@ -90,7 +90,7 @@ export const loadBrokerSummarySettings = (): BrokerSummarySettings => {
   }
 };
 
-/** Nothing removes what is stored. */
+/** Stores the layout; without one, removes what is stored. */
 export const storeLayout = (layout: WindowLayout | undefined): void => {
   setLocalStorageData(storedBrokerColumns, layout?.columns);
   setLocalStorageData(storedBrokerSummary, layout?.summary);

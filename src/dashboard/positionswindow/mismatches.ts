@@ -7,7 +7,7 @@ import type { WindowState } from './windowState';
 /** The corrections that a reconcile would place; false when there are none, true when that cannot be told. */
 export type ReconcileResult = OrderLeg[] | boolean;
 
-/** For each account, in the order of the list. */
+/** The result of each account, in the order of the list. */
 export const findReconcileMismatches = ({
   accounts,
   indexContractExpirations,

@@ -1,7 +1,7 @@
 import type { Theme } from '@mui/material/styles';
 import { green, red } from '../../ui/page';
 
-/** A class name: thousands of cells change their colour with it, where a style of their own would be too slow. */
+/** A class name that colours a cell. Thousands of cells change their colour, and a style for each would be too slow. */
 export type Tone = 'profit' | 'loss' | undefined;
 
 export const getPnlColor = (value: number): Tone => (value > 0 ? 'profit' : value < 0 ? 'loss' : undefined);

@@ -11,7 +11,7 @@ const SILENT =
 
 const tell = () => enqueueSnackbar(SILENT, { key: NOTICE, variant: 'error', persist: true, fromIpc: true });
 
-/** Says so while the main page does not feed this window any more, which may cover what that page has to say. */
+/** Shows a notice while the main page no longer feeds this window, which may cover that page's own notices. */
 export const useSilence = (): void => {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   usePush('receive-in-position-window', () => {

@@ -17,7 +17,7 @@ const accountPlaces = {
 export interface WindowState {
   theme: ThemeMode;
   accounts: AccountRow[];
-  /** By place in the list, whichever account stands there. */
+  /** Whether each place in the list is open, whichever account stands there. */
   expanded: boolean[];
   indexContractExpirations?: ContractExpirations;
   userSettings?: UserSettings;
@@ -31,7 +31,7 @@ export type WindowEvent =
 
 export const blankWindow: WindowState = { theme: 'dark', accounts: [], expanded: [] };
 
-/** Every record is a new copy of everything. What is the same as before stays the same object, and is not drawn. */
+/** Every record is a new copy of everything. Parts that are equal stay the same objects, and are not drawn again. */
 const withRecord = (
   state: WindowState,
   record: Partial<PositionWindowData>,

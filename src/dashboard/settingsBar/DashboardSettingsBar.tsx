@@ -62,7 +62,7 @@ const NumberSelect = ({ label, value, options, onChoose, disabled }: NumberSelec
     onChange={({ target }) => onChoose(Number(target.value))}
     slotProps={{
       inputLabel: { shrink: true },
-      // A distance that the list does not offer counts all the same, so it shows.
+      // A distance that the list does not offer still counts, so it is shown.
       select: { MenuProps: selectMenuProps, displayEmpty: true, renderValue: () => value },
     }}
     sx={{ minWidth: label.length > 8 ? 112 : 76 }}
@@ -75,7 +75,7 @@ const NumberSelect = ({ label, value, options, onChoose, disabled }: NumberSelec
   </TextField>
 );
 
-/** Chooses the strategy panel and holds what its orders start from. */
+/** Chooses the strategy panel, and holds the defaults of its orders. */
 export const DashboardSettingsBar = () => {
   const instruments = useInstrumentStoreContext();
   const { instrumentName, strategyGroup, displayRowMultiplier } = instruments;

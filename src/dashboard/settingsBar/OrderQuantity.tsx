@@ -17,7 +17,7 @@ export const OrderQuantity = () => {
   const isAllowed = useQuantityLimit();
   const lot = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry).LotSize;
 
-  /** Null until the user types, and again when he leaves: then the field shows the quantity that orders take. */
+  /** Null while the user is not typing. The field then shows the quantity that orders take. */
   const [typed, setTyped] = useState<string | null>(null);
   const waiting = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(waiting.current), []);
@@ -38,7 +38,7 @@ export const OrderQuantity = () => {
     clearTimeout(waiting.current);
     const quantity = Number(typed);
     if (!(quantity > 0)) leaveEmpty();
-    // Whoever leaves the field may order at once: only whole lots give the family its share.
+    // The trader may order at once after he has left the field, and only with whole lots does the family get its share.
     else if (isAllowed(quantity, 0)) store(lot ? allowedQuantity(cache, quantity, lot) : quantity);
     setTyped(null);
   };

@@ -66,7 +66,7 @@ it('hedges that are switched off stay off over a reload, until "Default Hedge" c
   }
   await reload(1);
   expect(hedges().checked).toBe(true);
-  // As a sign-in does where it finds no default.
+  // A sign-in does the same where it finds no default.
   keepHedgeFlag(false, { is_hedge: 0 });
   await reload(1);
   expect(hedges().checked).toBe(true);

@@ -6,8 +6,8 @@ import { useUserSettings } from '../../shell/account/page';
 import { untilToday } from '../untilToday';
 
 /**
- * Has the server feed send open interest and equilibrium prices of the selected underlying while the chain shows open
- * interest, and from the beginning of the closing session.
+ * Makes the server feed send open interest and equilibrium prices of the selected underlying: at once while the chain
+ * shows open interest, otherwise from the beginning of the closing session.
  */
 export const useServerFeedSubscription = (): void => {
   const { isConnected, sendMessage } = useWebSocketContext();

@@ -24,14 +24,14 @@ export const useWholeLots = (): void => {
 
   const lot = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry).LotSize;
   const round = useEffectEvent(() => {
-    // Another underlying may have brought another quantity just now: that one has its own pause.
+    // A change of the underlying may have brought another quantity just now, which has a pause of its own.
     if (!lot || settled !== orderQuantity) return;
     const allowed = allowedQuantity(cache, settled, lot);
     setOrderQuantity(allowed);
-    // The same number typed once more is a change again.
+    // Now the same number typed once more counts as a change again.
     setSettled(allowed);
     setLocalStorageData(storedOrderQuantity, allowed);
   });
-  // Both decide what whole lots are.
+  // A new lot size also changes what whole lots are.
   useWhenChanged([settled, lot], () => round());
 };

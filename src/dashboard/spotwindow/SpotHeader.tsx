@@ -9,7 +9,7 @@ interface Item {
   tooltip: string;
   labels: [full: string, compact: string];
   color?: string;
-  /** Nothing while it is not known. */
+  /** False while the figure is not known. */
   textOf: (sample: IndexMetricsSample) => string | false;
 }
 

@@ -10,7 +10,7 @@ import { indexQuotesKey } from '../keys';
 import { SpotWindowBody } from './SpotWindowBody';
 import { CHART_SYMBOLS, changeWindow, stateOfAddress } from './windowState';
 
-/** Prices go into the cache, so that only what shows them is drawn anew. What is missing stays as it is. */
+/** Puts prices into the cache, so that only what shows them is drawn anew. Missing prices stay as they are. */
 const keepPrices = (
   cache: QueryClient,
   { instrumentQuotes, atmValues, indexMetrics }: Partial<SpotWindowLiveData>,

@@ -24,13 +24,13 @@ export const CHART_TAB = 1;
 export interface WindowState {
   theme: ThemeMode;
   tab: number;
-  /** The one that a single chart shows. */
+  /** The symbol that a single chart shows. */
   selectedSymbol: SpotWindowSymbol;
   layout: Layout;
   panes: readonly SpotWindowSymbol[];
-  /** These belong to the place of a pane, */
+  /** The timeframe of each pane, by its place. */
   timeframes: readonly string[];
-  /** and these to a symbol, wherever it is shown. */
+  /** The visible series of each symbol, wherever it is shown. */
   series: Record<SpotWindowSymbol, SeriesVisibility>;
   /** A change brings the charts back to their newest bar. */
   resets: number;
@@ -49,7 +49,7 @@ const chartSymbol = (name: unknown): SpotWindowSymbol =>
 
 const tabOf = (value: unknown): number => (Number(value) === CHART_TAB ? CHART_TAB : TABLE_TAB);
 
-/** What the window shows until the main process has said more than its address does. */
+/** What the window shows by its address alone, until the main process has said more. */
 export const stateOfAddress = (query: string): WindowState => {
   const asked = new URLSearchParams(query);
   const selectedSymbol = chartSymbol(asked.get('selectedSymbol'));

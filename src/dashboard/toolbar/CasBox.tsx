@@ -9,7 +9,7 @@ const SHOWN_SECONDS = 600;
 
 const secondsToClosingSession = () => Math.floor(untilToday(15, 20) / 1000);
 
-/** Counts the last ten minutes down to the closing session; from then on the equilibrium price. */
+/** Counts the last ten minutes down to the closing session; from then on shows the equilibrium price. */
 export const CasBox = () => {
   const { instrumentName } = useInstrumentStoreContext();
   const { data: price } = useContractIEP(instrumentName);

@@ -27,7 +27,7 @@ export const ReconcileButton = () => {
         </Typography>
       )}
       {isBusy ? <CircularProgress size={16} color="inherit" /> : <PlayArrow />}
-      {/* By this name notices ask for it. On half a screen it would cut the closing session's countdown. */}
+      {/* Notices call the button by this name. On half a screen it would cut off the closing session's countdown. */}
       <Typography variant="body2" sx={{ fontWeight: 600, '@media (width < 1050px)': { display: 'none' } }}>
         Reconcile
       </Typography>

@@ -8,7 +8,7 @@ interface ToolbarButtonProps extends Pick<IconButtonProps, 'children' | 'disable
 
 export const ToolbarButton = ({ title, children, disabled, onClick }: ToolbarButtonProps) => (
   <Tooltip title={title}>
-    {/* A disabled button tells nothing of the pointer. */}
+    {/* A disabled button sends no pointer events, so the tooltip listens to this element. */}
     <span>
       <IconButton
         size="small"

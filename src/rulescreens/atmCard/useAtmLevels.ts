@@ -15,7 +15,7 @@ const refusals = {
   Target: 'Target should be less then current ATM',
 };
 
-/** What changes the stop loss and the target on the ATM straddle premium. */
+/** The actions that change the stop loss and the target on the ATM straddle premium. */
 export const useAtmLevels = () => {
   const cache = useQueryClient();
   const premiumNow = useAtmPremiumNow();

@@ -15,7 +15,7 @@ export const Tutorial = () => {
   const [isOpen, setIsOpen] = useState(false);
   const address = deployment().app.autoDeltaTutorialAddress;
   if (!address) return null;
-  // A window that has the bridge loads no foreign page, so the user's own browser plays it.
+  // A window that has the bridge loads no foreign page, so the user's own browser plays the tutorial.
   const watch = () => (inDesktop() ? window.open(address, '_blank', 'noopener') : setIsOpen(true));
   return (
     <>

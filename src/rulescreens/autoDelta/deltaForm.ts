@@ -35,13 +35,13 @@ const deltaFields = ['fromDelta', 'toDelta', 'fromDeltaPE', 'toDeltaPE'] as cons
 
 export type DeltaErrors = Partial<Record<keyof AutoDeltaRule, string>>;
 
-/** The sizes without which the chosen method knows no strike, or no end. */
+/** The sizes that the chosen method needs. Without them it would find no strike, or know no end. */
 const sizeFields = ({ method, strikeType }: AutoDeltaRule) => {
   if (method === SPREAD) return ['premiumOne', 'premiumTwo', 'maxQty'] as const;
   return method !== SHIFTING && strikeType === PREMIUM ? (['strike'] as const) : [];
 };
 
-/** Of two messages for one field the later holds. */
+/** What is wrong with a rule, by field. If a field has two faults, the message of the later check counts. */
 export const checkAutoDelta = (rule: AutoDeltaRule): DeltaErrors => {
   const errors: DeltaErrors = {};
   for (const name of deltaFields) {
@@ -65,7 +65,7 @@ export const checkAutoDelta = (rule: AutoDeltaRule): DeltaErrors => {
   return errors;
 };
 
-/** The values with the change. Another strike type begins with a strike of its own kind. */
+/** The values after a change. Another strike type begins with a strike of its own kind. */
 export const withChange = (
   rule: AutoDeltaRule,
   change: Partial<AutoDeltaRule>,
@@ -81,7 +81,7 @@ export const withChange = (
   return { ...rule, ...change, ...strike };
 };
 
-/** What the lines of the form take. */
+/** The props of the form's lines. */
 export interface DeltaFields {
   values: AutoDeltaRule;
   errors: DeltaErrors;
@@ -89,7 +89,7 @@ export interface DeltaFields {
   onChange: (change: Partial<AutoDeltaRule>) => void;
 }
 
-/** What makes a field or a select stand for one of the values. */
+/** Answers the props that tie a field or a select to one of the values. */
 export const bind = ({ values, errors, isLocked, onChange }: DeltaFields) => {
   const common = (name: keyof AutoDeltaRule) => ({ value: String(values[name]), disabled: isLocked });
   const changeOf = (name: keyof AutoDeltaRule) => (value: string) => onChange({ [name]: value });

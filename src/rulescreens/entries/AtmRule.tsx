@@ -84,7 +84,7 @@ export const AtmRule = () => {
     };
     const isSame = ({ id }: AtmEntryRule) => id === row.id;
     if (atmEntryRules.read(cache).some(isSame)) atmEntryRules.change(cache, isSame, () => rule);
-    // A saved row whose rule is gone has fired a moment ago.
+    // If a saved row has no rule any more, the rule has fired a moment ago.
     else if (row.isActive) return;
     else atmEntryRules.add(cache, rule);
     const label = row.entryType === 'SYNT_FUT' ? 'Synt. Fut.' : row.entryType;

@@ -14,7 +14,7 @@ interface StrikeFieldsProps {
 const { OFFSET, PREMIUM, STRIKE } = STRIKE_TYPES;
 const strikeTypeNames = { [OFFSET]: 'Range', [PREMIUM]: 'Premium', [STRIKE]: 'Strike' };
 
-/** How the strikes are named. Another way begins with strikes of its own. */
+/** Chooses how strikes are named. Each way begins with strikes of its own kind. */
 export const StrikeTypeField = (
   props: StrikeFieldsProps & { order: readonly EntryStrikeType[]; placeholder?: string },
 ) => {

@@ -30,7 +30,7 @@ const initialTimeBasedEntryRule: Omit<Row, 'qty'> = {
   time: clockText(now()),
 };
 
-/** Entries that wait for a time of day: those that are stored, and behind them one row to be filled. */
+/** Entries that wait for a time of day: the stored ones, and below them one row to fill in. */
 export const TimeBasedEntry = () => {
   const page = useEntryPage();
   const { contract } = page;
@@ -101,7 +101,7 @@ interface TimeRowProps {
   contract: SelectedContract;
   onEdit: (change: Partial<Row>) => void;
   onPlaceNow: () => void;
-  /** The row that is not stored yet has this one, the others the next. */
+  /** The row that is not stored yet has `onAdd`, the stored rows have `onDelete`. */
   onAdd?: () => void;
   onDelete?: () => void;
 }

@@ -2,8 +2,8 @@ import { findNearestMultiple } from '../../model';
 import type { SelectedContract } from '../../rules/page';
 
 /**
- * The row as the form rounds it after a pause. A quick trader is faster than that, and a hedge that is sized from an
- * odd quantity does not match its legs.
+ * The row with its quantity in whole lots. The form itself rounds only after a pause, and a quick trader is faster than
+ * that. A hedge that is sized from an odd quantity does not match its legs.
  */
 export const inWholeLots = <Row extends { quantity: number }>(
   { cache, lotSize }: SelectedContract,

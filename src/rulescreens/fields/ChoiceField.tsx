@@ -15,7 +15,7 @@ interface ChoiceFieldProps<Value> {
   onChoose: (value: Value) => void;
   /** Heads the list and cannot be chosen. */
   placeholder?: string;
-  /** What is wrong with it, or true where that is said elsewhere. */
+  /** What is wrong with the choice, or true if another text says so. */
   error?: string | boolean;
   disabled?: boolean;
   /** In pixels, or by the width of the window. */
@@ -24,7 +24,7 @@ interface ChoiceFieldProps<Value> {
 
 const atTheMoney = ({ palette }: Theme) => ({ fontWeight: 'bold', color: readable.success(palette.mode) });
 
-/** The choice stands in the middle of the list that opens; while there is none, the ATM strike does. */
+/** Scrolls a list that opens until the choice stands in its middle or, while there is none, the ATM strike. */
 const centreList = (list: HTMLElement) => {
   const item =
     list.querySelector<HTMLElement>('.Mui-selected:not(.Mui-disabled)') ??
@@ -42,7 +42,7 @@ export const ChoiceField = <Value extends string | number>(props: ChoiceFieldPro
   const items = choices.map((choice): readonly [Value, string | Value, boolean?] =>
     typeof choice === 'object' ? choice : [choice, choice],
   );
-  // A list of strikes moves with the market, and may leave the chosen one behind.
+  // A list of strikes moves with the market, and may no longer contain the chosen one.
   if (value !== '' && !items.some(([each]) => each === value)) items.unshift([value, value]);
   return (
     <TextField

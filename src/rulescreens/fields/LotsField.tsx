@@ -34,7 +34,7 @@ export const LotsField = ({ value, lotSize, onEdit, error, ...field }: LotsField
   );
 };
 
-/** Rounds as soon as what is watched, the rows of a form and their lot sizes, has not changed for a moment. */
+/** Calls `round` once the watched values, a form's rows and their lot sizes, have not changed for a moment. */
 export const useLotRounding = (watched: unknown, round: () => void): void => {
   const roundNow = useEffectEvent(round);
   useWhenChanged([JSON.stringify(watched)], () => {

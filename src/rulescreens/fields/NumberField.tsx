@@ -6,7 +6,7 @@ interface NumberFieldProps {
   name?: string;
   value: string | number | null | undefined;
   onEdit: (text: string) => void;
-  /** What is wrong with it, or true where that is said elsewhere. */
+  /** What is wrong with the number, or true if another text says so. */
   error?: string | boolean;
   placeholder?: string;
   disabled?: boolean;

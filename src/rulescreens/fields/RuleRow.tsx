@@ -9,7 +9,7 @@ export const RuleRow = styled('div')(({ theme }) => ({
   alignItems: 'flex-start',
   gap: theme.spacing(1.25, 0.75),
   padding: theme.spacing(0.75, 0),
-  // Many narrow fields: their words get the room of the margins.
+  // A rule has many narrow fields: small margins leave more room for their words.
   '& .MuiInputBase-root': { height: 28 },
   '& .MuiInputBase-root .MuiInputBase-input': { paddingLeft: 8, paddingRight: 4, fontSize: 13 },
   '& .MuiInputBase-root .MuiInputBase-input.MuiSelect-select': { paddingRight: 22 },
@@ -20,7 +20,7 @@ export const RuleRow = styled('div')(({ theme }) => ({
   '& .MuiFormHelperText-root': { marginRight: 0, lineHeight: 1.25 },
 }));
 
-/** A line parts the rows, each of which may have wrapped. */
+/** Rows with a line between them, because each row may have wrapped. */
 export const RuleRows = styled('section')(({ theme }) => ({
   '& > * + *': { borderTop: `1px dashed ${theme.palette.divider}`, paddingTop: theme.spacing(1.25) },
 }));

@@ -25,7 +25,7 @@ const rowButton =
   (Icon: typeof SvgIcon) =>
   ({ title, name = title, placement, ...button }: RowButtonProps) => (
     <Tooltip title={title} placement={placement} describeChild disableInteractive>
-      {/* A disabled button tells the tooltip nothing of the mouse. */}
+      {/* A disabled button sends no mouse events, so the tooltip listens to this element. */}
       <span>
         <IconButton
           {...button}
@@ -43,7 +43,7 @@ export const AddButton = rowButton(AddIcon);
 export const CopyButton = rowButton(ContentCopyIcon);
 export const EditButton = rowButton(EditIcon);
 
-/** The second click of a double click is meant for what the first one has moved away. */
+/** Ignores the second click of a double click: it was meant for something that the first one has moved away. */
 const onFirstClick =
   (RowButton: ComponentType<RowButtonProps>) =>
   ({ onClick, ...button }: RowButtonProps) => (

@@ -2,7 +2,7 @@ import { readNumber } from '../../rules';
 
 type Typed = string | number | null | undefined;
 
-/** An empty field is fine with all of these. */
+/** All these checks accept an empty field. */
 export const unlessNumber = (label: string, typed: Typed): string | undefined =>
   Number.isNaN(readNumber(typed)) ? `${label} must be a valid number` : undefined;
 

@@ -3,7 +3,7 @@ import { generateAtmOptionsCallPut, generateStrikePriceList } from '../../model'
 const OFFSETS = 20;
 const STRIKES = 40;
 
-/** By rising strike. A form in which one label stands for call and put alike offers those of the call. */
+/** Labels by rising strike. A form in which one label stands for call and put alike offers those of the call. */
 export const OFFSET_LABELS = {
   CE: generateAtmOptionsCallPut(OFFSETS, 'CE'),
   PE: generateAtmOptionsCallPut(OFFSETS, 'PE'),

@@ -15,7 +15,7 @@ import { readable, selectMenuProps } from '../../ui/page';
 import type { MtmCodeOption } from './mtmLimits';
 
 const IDLE_SAVE_MS = 2500;
-/** The field shows the level of before again, which is valid: its red border must not stay. */
+/** How long the border stays red after a refusal. By then the field shows the level of before again, which is valid. */
 const REFUSAL_MS = 5000;
 
 export const LevelCard = styled(Card)({
@@ -24,7 +24,7 @@ export const LevelCard = styled(Card)({
   height: 89,
   padding: 8,
   minWidth: 'min-content',
-  // Two fields with a level of six digits each; longer levels and actions widen the card.
+  // Room for two fields with a level of six digits each; longer levels and actions widen the card.
   '& > :last-child': { minWidth: 268 },
 });
 
@@ -44,11 +44,11 @@ interface CodeGroup {
 
 interface LevelFieldProps {
   kind: LimitKind;
-  /** Begins the accessible names, which tells two cards apart. */
+  /** The first word of the accessible names, which tells two cards apart. */
   of?: string;
   /** Empty while none is set. */
   level: string;
-  /** The first of the menu while none is chosen. */
+  /** The code of the chosen action. While none is chosen, the first of the menu counts. */
   code: string | undefined;
   groups: readonly CodeGroup[];
   isTrailing?: boolean;
@@ -77,7 +77,7 @@ export const LevelField = (props: LevelFieldProps) => {
     setIsRefused(false);
     const edit = lastEdit.current;
     const outcome = await actions.saveLevel(kind, typed);
-    // Whoever has typed on meanwhile is not interrupted.
+    // A user who has typed on meanwhile is not interrupted.
     if (lastEdit.current !== edit) return;
     setIsRefused(outcome === 'refused');
     setDraft(undefined);
@@ -123,7 +123,7 @@ export const LevelField = (props: LevelFieldProps) => {
       placeholder={kind === 'SL' ? 'Enter SL' : 'Enter TP'}
       onChange={({ target }) => edit(target.value)}
       slotProps={{
-        // The label holds a button of its own.
+        // The label holds a button, so it has to take clicks.
         inputLabel: { shrink: true, sx: { pointerEvents: 'auto' } },
         htmlInput: { 'aria-label': name, inputMode: 'decimal', onKeyDown },
         input: {

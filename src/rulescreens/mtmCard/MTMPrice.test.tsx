@@ -59,7 +59,7 @@ const moveTo = async (NIFTY: number) => {
   });
 };
 
-/** Time for what the account service has been told. */
+/** Gives the account service time to store what it has been told. */
 const answered = () => pause(1000);
 
 test('an MTM that is not known does not pass for 0', async () => {
@@ -70,7 +70,7 @@ test('an MTM that is not known does not pass for 0', async () => {
     act(() => page.tick());
     expect(page.text()).toContain('MTM :–');
   });
-  // It may have been passed long ago, and would close everything once the MTM is known.
+  // The level may have been passed long ago, and would close everything once the MTM is known.
   await userEvent.setup().type(screen.getByRole('textbox', { name: 'Target' }), '500{Enter}');
   await vi.waitFor(() => expect(page.text()).toContain('Current MTM not available'));
   expect(page.cache.getQueryData(mtmSlTargetKey('Target'))?.value ?? null).toBeNull();
@@ -91,7 +91,7 @@ test('a level is saved where it makes sense, and kept for the next start', async
 
   await user.type(field, '7{Escape}');
   expect(field).toHaveProperty('value', '-5000');
-  // Choosing what happens leaves the level alone, and with it the high that it trails from.
+  // Choosing another action changes neither the level nor the high from which it trails.
   changeMtmRecord(page.cache, 'SL', { highestMtmSeen: 99_000 });
   screen.getByRole('combobox', { name: 'SL action' }).focus();
   await user.keyboard('{Enter}{ArrowDown}{Enter}');
@@ -130,7 +130,7 @@ describe('a trailing stop loss', () => {
     act(() => changeMtmRecord(page.cache, 'SL', { value, isManual: true, trailing: true }));
   const record = () => page.cache.getQueryData(mtmSlTargetKey('SL'));
   const stopLoss = () => Number(record()?.value);
-  /** It is anchored at the first gain that it sees, and would take two steps at once for that one. */
+  /** Waits between two gains: the first one only anchors the stop loss, which would take both at once for that one. */
   const gainTwice = async () => {
     for (const NIFTY of [24_480, 24_470]) {
       const high = record()?.highestMtmSeen;

@@ -65,7 +65,7 @@ export const MTMPrice = () => {
   );
 };
 
-/** All of the card that a price draws anew. */
+/** The figures of the card: a new price draws only them again. */
 const MtmFigures = ({ isShown }: { isShown: boolean }) => {
   const cache = useQueryClient();
   const { primaryBroker } = useInstrumentStoreContext();

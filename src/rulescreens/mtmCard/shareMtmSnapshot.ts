@@ -8,7 +8,7 @@ import { shareAddress } from '../../ui/page';
 const BUCKET_SECONDS = 300;
 
 export interface MtmSnapshot {
-  /** Of the new post. */
+  /** The address of the new post. */
   address: string;
   /** The clipboard holds the graph. */
   isCopied: boolean;
@@ -20,7 +20,7 @@ const pointsOfToday = async (cache: QueryClient, accountId: number): Promise<Mtm
     console.error('Failed to load the MTM history:', failure);
     return [];
   });
-  // A flush may have come during the reading, so the last batch counts also beside live points.
+  // The last batch may have reached the database only after the reading began, so it is merged in as well.
   const backup = cache.getQueryData(backupMtmHistoryKey(day, accountId)) ?? [];
   return mergeMtmPoints(stored, backup, cache.getQueryData(mtmHistoryKey(day, accountId)) ?? []);
 };

@@ -13,10 +13,10 @@ import {
 } from '../../rules/page';
 import { readLevel } from './mtmLimits';
 
-/** What changes the stop loss and the target on an account's MTM. */
+/** The actions that change the stop loss and the target on an account's MTM. */
 export const useMtmLimits = (accountId: number) => {
   const cache = useQueryClient();
-  /** At this moment: a level is saved seconds after it was typed. */
+  /** The MTM at this moment, because a level is saved seconds after it was typed. */
   const currentMtm = () => mtmForLevels(cache.getQueryData(mtmKey(accountId)));
   const save = useSaveMtmLimits();
 

@@ -32,7 +32,7 @@ import {
 
 const usePrimaryMargin = (primary: BrokerAccount): number => {
   const cache = useQueryClient();
-  // Whoever reads the funds from the query is drawn again when they change.
+  // A component that reads the funds from the query is drawn again when they change.
   void useXtsBalance(primary).data;
   return entryMargin(cache, primary);
 };

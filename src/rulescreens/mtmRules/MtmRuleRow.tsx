@@ -29,7 +29,7 @@ const NO_ACCOUNT = 'Select Acc.';
 const choicesOf = <Value extends string>(labels: Record<Value, string>) =>
   Object.entries(labels) as [Value, string][];
 
-/** Shown while the mouse is on the field itself. React would count the list that a select has opened to it. */
+/** A tooltip that shows only over the field itself: to React, the opened list of a select is a part of the field. */
 const Hint = ({ title, children }: { title: string; children: ReactNode }) => {
   const [isOpen, setIsOpen] = useState(false);
   return (
@@ -52,11 +52,11 @@ const AccountName = ({ account }: { account: BrokerAccount }) => (
 );
 
 interface MtmRuleRowProps {
-  /** A stored rule is only shown. */
+  /** A stored rule is shown, but cannot be edited. */
   rule: MtmRuleDraft;
   secondaries: readonly BrokerAccount[];
   primaryId: number;
-  /** Stands in while the rule has no margin of its own. */
+  /** Counts while the rule has no margin of its own. */
   primaryMargin: number;
   onEdit?: (rule: MtmRuleDraft) => void;
   /** The row's buttons. */

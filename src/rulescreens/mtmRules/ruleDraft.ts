@@ -4,7 +4,7 @@ import { percentOf, signedPercent, signedRupees, toOptionalNumber } from '../../
 
 /** A rule while it is filled in. */
 export interface MtmRuleDraft extends MtmMultiplierRule {
-  /** Until then the multiplier is that of the chosen account. */
+  /** Whether the user has typed the multiplier. Until then it is that of the chosen account. */
   isMultiplierTyped?: boolean;
 }
 type Rule = MtmMultiplierRule;
@@ -124,7 +124,7 @@ export const validateMultiplierRule = (row: Rule, stored: readonly Rule[], mtm: 
   actionFault(row) ??
   duplicateFault(row, stored);
 
-/** The side on which a rule fires is fixed here, by where the MTM stands now. */
+/** The rule as it is stored. Whether it fires above or below its level is fixed here, by where the MTM stands now. */
 export const ruleToStore = ({ isMultiplierTyped: _, ...row }: MtmRuleDraft, mtm: number): Rule => {
   const isRupees = row.reachType === 'MTM';
   const margin = Number(row.primaryMargin) || 0;

@@ -37,7 +37,7 @@ const withTyped = (rule: PairRule, typed: Typed = {}): PairRule => ({
   ...Object.fromEntries(lockedOf(rule).map((level) => [level, rule[level]])),
 });
 
-/** What is typed into the rows, and what their buttons do with it. They act on the rule as it is stored then. */
+/** The levels typed into the rows, and the rows' buttons, which act on the rule as it is stored at that moment. */
 const useTypedLevels = (rules: PairRule[] | undefined) => {
   const page = useLegsPage();
   const { cache } = page;

@@ -32,7 +32,7 @@ const shares = [100, 75, 66, 50, 33, 25, 20, 15, 10, 5].map(
 
 interface PairEditorProps {
   rule: PairRule;
-  /** The rule of the list that is being edited. */
+  /** The stored rule, if the editor holds one from the list. */
   stored: PairRule | undefined;
   errors: PairErrors;
   onEdit: (change: Partial<PairRule>) => void;

@@ -2,7 +2,7 @@ import { useAtmValues } from '../../marketdata/page';
 import type { PairRule } from '../../rules';
 import { computePairDiffValue } from '../../rules/page';
 
-/** These follow the prices by themselves: the fields around them are not drawn again with every tick. */
+/** Figures that follow the prices by themselves, so that the fields around them are not drawn again with every tick. */
 
 export const StraddleValue = ({ index }: { index: string }) => (
   <b>{(useAtmValues().data?.[index]?.atmValue ?? 0).toFixed(2)}</b>

@@ -48,11 +48,11 @@ export const storedPairRule = (cache: QueryClient, id: string): PairRule | undef
 export const errorsNow = (cache: QueryClient, rule: PairRule): PairErrors =>
   validatePairRule(rule, computePairDiffValue(rule, cache.getQueryData(atmValuesKey) ?? {}));
 
-/** Those whose straddles it compares now. */
+/** The contracts whose straddles a pair rule compares now. */
 export const contractsNow = (cache: QueryClient): string[] =>
   INDICES.map((index) => `${index} ${cache.getQueryData(atmValuesKey)?.[index]?.expiryDate}`);
 
-/** What a screen holds of a rule that has entered meanwhile knows nothing of its open legs. */
+/** Refuses to go on with a rule that has entered meanwhile, because the screen's copy of it lacks its open legs. */
 export const refuseIfEntered = (stored: PairRule | undefined): boolean => {
   if (stored?.isEntryDone) enqueueSnackbar('Rule has already entered', { variant: 'error' });
   return Boolean(stored?.isEntryDone);

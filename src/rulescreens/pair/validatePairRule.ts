@@ -17,7 +17,7 @@ const entryError = (entry: number, difference: number) => {
   return entry <= difference ? 'Entry Price should be greater than diff. value' : undefined;
 };
 
-/** A comparison with a level that is empty or no number never holds. */
+/** A level that is empty or no number becomes NaN, and no comparison with that is true. */
 const stopLossError = ({ sl, isEntryDone }: PairRule, entry: number, difference: number) => {
   const level = readNumber(sl) ?? Number.NaN;
   if (!isEntryDone && level <= entry) return 'SL should be greater than Entry Price';

@@ -33,8 +33,8 @@ const marked = (isActive: boolean) =>
   isActive ? ({ icon: <Dot role="img" aria-label="active" />, iconPosition: 'end' } as const) : {};
 
 /**
- * Rows that do not fit scroll, but why one was refused stays in view. A height that followed the rows would move the
- * positions whenever a rule has acted.
+ * The area of the forms has a fixed height: one that followed the rows would move the positions whenever a rule has
+ * acted. Rows that do not fit scroll, but the reason why one was refused stays in view.
  */
 const formArea = {
   height: 92,

@@ -64,7 +64,7 @@ const multileg = (rule: MultilegRule) =>
 const rolling = (rule: RollingRule) =>
   words('Your', rule.derivativeType, rule.instrumentName, 'positions', describeBand(rule));
 
-/** Of the two bands of an underlying, the bounds that break first. */
+/** One sentence for an underlying's two bands, with the bounds that the price reaches first. */
 const halfInterval = (rules: RollingRule[]) => {
   const upper = rules.reduce((best, rule) => (rule.upperBound < best.upperBound ? rule : best));
   const lower = rules.reduce((best, rule) => (rule.lowerBound > best.lowerBound ? rule : best));
@@ -182,7 +182,7 @@ const mtmMultiplier = (rule: MtmMultiplierRule, accounts: readonly BrokerAccount
   );
 };
 
-/** One sentence for each rule that is armed. The kinds without a stored line come first, the last of them in front. */
+/** One sentence for each armed rule: first those built here, the last of them in front, then the stored ones. */
 export const sentencesOf = (records: ActiveRecords): ReactNode[] => {
   const atmLabel = (code: string) => atmQtyLabel(code, records.underlying);
   const built = [

@@ -63,7 +63,7 @@ const RatioFields = ({ form: { fields, edit } }: { form: PremiumFormState }) => 
   </RuleRow>
 );
 
-/** Follows the prices by itself: the fields are not drawn again with every tick. */
+/** This figure follows the prices by itself, so that the fields are not drawn again with every tick. */
 const NetPremium = ({ rows }: { rows: LegRow[] }) => {
   const premium = useNetPremium(
     rows.map(({ instrumentId, orderSide, ratio }) => ({

@@ -21,7 +21,7 @@ import type { Clone } from './usePremiumForm';
 
 type ToForm = Pick<Clone, 'setRule'>;
 
-/** What is typed into the rows, and what their buttons do with it. They act on the rule as it is stored then. */
+/** The levels typed into the rows, and the rows' buttons, which act on the rule as it is stored at that moment. */
 const usePremiumList = (screen: PremiumScreen) => {
   const { list } = screen.kind;
   const cache = useQueryClient();

@@ -39,8 +39,8 @@ const fallen = (fall: number, step: number, lots: number, initialLots: number) =
 };
 
 /**
- * An estimate of what a churning position holds and has gained at one price, when it began with a step's lots for
- * every step down to 0. Nothing without a step, its lots or a lot size.
+ * Estimates what a churning position holds and has gained at one price. The position is taken to have begun with the
+ * lots of one step for every step down to 0. Answers nothing without a step, its lots or a lot size.
  */
 export const calculateChurningPnl = ({
   entryPrice,

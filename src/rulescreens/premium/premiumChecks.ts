@@ -3,7 +3,7 @@ import { unlessAboveZero, unlessNumber, unlessZeroOrMore } from '../fields/numbe
 import type { LegRow, PremiumFields } from './premiumDrafts';
 import { LEVELS, type Level, type PremiumScreen } from './premiumScreens';
 
-/** When it holds, and what is said then. A comparison with a field that is no number never holds. */
+/** Whether a check fails, and the message then. Comparisons with a field that is no number are false, and pass. */
 type Check = readonly [fails: boolean, message: string];
 
 const NO_PREMIUM = 'Net Premium is required.';
@@ -11,7 +11,7 @@ const NO_ENTRY = 'entryPrice is required.';
 const ENTRY_PASSED = 'entryPrice should be greater than netPremium.';
 const NO_RATIO = 'ratio is required.';
 
-/** To the engine a stop loss of 0 is none. */
+/** Refuses a stop loss of 0, because the engine takes it for none. */
 const zeroStopOf = (typed: string | undefined): Check => [
   readNumber(typed) === 0,
   'A stop loss of 0 never acts. Leave it empty, or enter another value.',
@@ -68,7 +68,7 @@ export const isLocked = (screen: PremiumScreen, { isEntryDone }: PremiumRule, le
 
 export type TypedLevels = Partial<Record<Level, string>>;
 
-/** The stored rule with what was typed into the fields that it still lets be edited; an emptied one gives 0. */
+/** The stored rule with the levels typed into its row, except those that are locked. An emptied field gives 0. */
 export const withTypedLevels = (screen: PremiumScreen, rule: PremiumRule, typed: TypedLevels = {}) => {
   const edited = LEVELS.filter((level) => level in typed && !isLocked(screen, rule, level));
   return {

@@ -20,13 +20,13 @@ import { LEVELS, type Level, type PremiumScreen } from './premiumScreens';
 
 const { OFFSET } = STRIKE_TYPES;
 
-/** A row of the form: it always knows its contract. */
+/** A row of the form, which always has a contract. */
 export type LegRow = PremiumLegDraft & { instrumentName: string; instrumentExpiry: string };
 
 /** All that a form holds beside its legs, as it was typed. */
 export interface PremiumFields extends Record<Level, string> {
   bookProfit: boolean;
-  /** Of a ratio rule, as the two below. */
+  /** Only ratio rules have this field and the next two. */
   lots: string;
   ratioA: string;
   ratioB: string;
@@ -67,7 +67,7 @@ export const symbolOf = (row: LegRow, atmStrike: number): TradingSymbol =>
 export const lotOfRow = (contracts: ContractExpirations, row: LegRow): number =>
   getInstrumentDetails(contracts, row.instrumentName, row.instrumentExpiry).LotSize;
 
-/** Another underlying or another way of naming the strike begins at the money. */
+/** The row after a change. Another underlying, or another way of naming the strike, begins at the money. */
 export const changedRow = (
   row: LegRow,
   change: Partial<LegRow>,
@@ -97,7 +97,7 @@ const storedLeg = (
   return { ...leg, qty: Number(ratio) * lot * Number(lots) || 0, ratio, ratioOf };
 };
 
-/** The rule that a form stands for. Its rows carry their symbols and ids. */
+/** The rule that a form describes. The form's rows must already have their symbols and ids. */
 export const ruleOfForm = (
   screen: PremiumScreen,
   { rows, fields }: { rows: LegRow[]; fields: PremiumFields },
@@ -121,7 +121,7 @@ const rowOfLeg = (leg: PremiumRuleLeg, rule: PremiumRule, contracts: ContractExp
   const { underlying, expiry, type = 'CE' } = readSymbol(leg.tradingSymbol);
   const interval = InstrumentIntervals[underlying] ?? 0;
   return {
-    // Rules of earlier days do not say it.
+    // Rules of earlier days do not store `ratioOf`, so the ratio itself tells it.
     ...(leg.ratio !== undefined && { ratioOf: leg.ratio === rule.ratioB ? 'ratioB' : 'ratioA' }),
     ...leg,
     id: '',
@@ -133,7 +133,7 @@ const rowOfLeg = (leg: PremiumRuleLeg, rule: PremiumRule, contracts: ContractExp
   };
 };
 
-/** The way back, for a clone. */
+/** The form that describes a stored rule, for a clone. */
 export const formOfRule = (rule: PremiumRule, contracts: ContractExpirations) => ({
   rows: renumbered(rule.formData.map((leg) => rowOfLeg(leg, rule, contracts))),
   fields: {
@@ -141,7 +141,7 @@ export const formOfRule = (rule: PremiumRule, contracts: ContractExpirations) =>
       Level,
       string
     >),
-    // The only level of which 0 does not mean none.
+    // The entry price is the only level for which 0 does not mean "none".
     entryPrice: String(rule.entryPrice),
     bookProfit: rule.bookProfit,
     lots: String(rule.qty ?? '1'),

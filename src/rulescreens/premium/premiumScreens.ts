@@ -11,7 +11,7 @@ export interface PremiumScreen {
   kind: PremiumKind;
   useRules: () => { data: PremiumRule[] | undefined };
   defaultLeg: PremiumLegDraft;
-  /** What sizes the legs: a quantity each, a ratio each of one number of lots, or the way down to the target. */
+  /** What sizes the legs: a quantity each, a ratio each of one number of lots, or the distance down to the target. */
   sizedBy: 'quantity' | 'ratio' | 'distance';
   premiumLabel: string;
   formLabels: Record<Level, string>;

@@ -99,7 +99,7 @@ export const usePremiumForm = (screen: PremiumScreen, clone?: Clone) => {
       );
   });
   useLotRounding([fields.multiplier, lot], () => {
-    // What is no quantity stays as it was typed, and is refused when the rule is added.
+    // A text that is no quantity stays as it was typed, and is refused when the rule is added.
     const quantity = readNumber(fields.multiplier) ?? 0;
     if (lot && quantity >= 0) edit({ multiplier: String(findNearestMultiple(cache, quantity, lot)) });
   });

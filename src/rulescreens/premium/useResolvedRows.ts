@@ -11,7 +11,7 @@ import type { PremiumScreen } from './premiumScreens';
 const strikesOf = (values: AtmValues) =>
   Object.fromEntries(Object.entries(values).map(([underlying, entry]) => [underlying, entry?.atmPrice]));
 
-/** The ATM strike round which a form names its legs; 0 while unknown. The form is drawn again only when one moves. */
+/** Answers the ATM strike from which a form counts; 0 while unknown. The form is drawn again only when one moves. */
 export const useAtmStrikeOf = ({ sizedBy }: PremiumScreen) => {
   const { instrumentName, atmPrice } = useInstrumentStoreContext();
   const { data: strikes } = useQuery({
@@ -25,8 +25,8 @@ export const useAtmStrikeOf = ({ sizedBy }: PremiumScreen) => {
 };
 
 /**
- * The rows with the options that they name now, which are had priced. The ids are kept by symbol and apart from the
- * rows, so that a look-up that ends late undoes no change.
+ * The rows, each with the option that it names now. The feed is asked for the prices of these options. Their ids are
+ * kept by symbol and apart from the rows, so that a look-up that ends late undoes no change.
  */
 export const useResolvedRows = (rows: LegRow[], atmStrikeOf: (underlying: string) => number): LegRow[] => {
   const { thirdPartyBroker: brokerKind } = useInstrumentStoreContext();

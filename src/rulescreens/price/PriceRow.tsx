@@ -14,7 +14,7 @@ const offsets = generateAtmOptionsCallPut(20, 'CE');
 interface PriceRowProps {
   row: PriceRuleRow;
   shorts: RowShorts;
-  /** Another row is a check, an action or a range check, of which there is one at a time. */
+  /** Another row is a check, an action or a range check, and there may be only one of these. */
   isDifferenceOnly: boolean;
   onChange: (values: Partial<PriceRuleRow>) => void;
   onAdd: () => void;

@@ -51,7 +51,7 @@ export const PriceRules = () => {
       passedLevelRefusal(row, { cache, positions });
     setError(complaint);
     if (complaint) return;
-    // Storing may clean other rows away, so the rows are changed as they are by then.
+    // Storing may remove other rows, so the change below starts from the rows as they are by then.
     const saved = addPriceRule(row, { cache, positions, setRows });
     if (!saved) return;
     const isIt = (each: PriceRuleRow) => (isDifferenceRow(row) ? each.id === row.id : !isDifferenceRow(each));

@@ -5,7 +5,7 @@ import { storedStrikesOf, strikeKeyOf } from '../../rules/page';
 /** The shorts from which a difference row chooses, and their underlying. */
 export type RowShorts = ReturnType<typeof getOpenOptionPositions> & { underlying: string };
 
-/** The warning with which the choice of a strike is refused; nothing when it holds. */
+/** The warning with which the choice of a strike is refused; nothing when the choice is allowed. */
 export const strikeRefusal = (
   row: PriceRuleRow,
   { ceStrike, peStrike }: Partial<PriceRuleRow>,
@@ -26,7 +26,7 @@ export const strikeRefusal = (
 const idAt = (legs: readonly OpenOption[], key: string) =>
   legs.find((leg) => strikeKeyOf(leg.strikePrice, leg.instrumentName) === key)?.instrumentId ?? 0;
 
-/** The row with the change. A stored one remembers the strikes that name its rule. */
+/** The row after a change. A stored row remembers its old strikes, by which its rule is found. */
 export const handlePriceRuleChange = (
   row: PriceRuleRow,
   change: Partial<PriceRuleRow>,

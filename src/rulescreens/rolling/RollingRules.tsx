@@ -37,7 +37,7 @@ const useOpenStraddles = (): string[] => {
     .map((call) => strikeKeyOf(call.strikePrice, call.instrumentName));
 };
 
-/** The rows of the form, which follow what the engines make of the stored rules. */
+/** The rows of the form, which follow the changes that engines make to the stored rules. */
 const useRollingRows = (selected: string) => {
   const cache = useQueryClient();
   const stored = rowsOfRules(useRollingFormRules());

@@ -45,7 +45,7 @@ export const underlyingOf = (row: RollingRuleRow, selected: string): string => {
   return readStrikeKey(bandKeyOfRow(row)).underlying || selected;
 };
 
-/** A new straddle or strangle takes the steps of the underlying that is selected, until it has a strike of another. */
+/** A new straddle or strangle takes the steps of the selected underlying, until it has a strike of another one. */
 export const followSelected = (row: RollingRuleRow, selected: string): RollingRuleRow => {
   const isSettled = row.isDisabled || !isBandRow(row) || row.istrumentName === selected;
   return isSettled || underlyingOf(row, selected) !== selected ? row : { ...row, ...ofUnderlying(selected) };
@@ -108,8 +108,8 @@ const ruleKeyOf = (row: RollingRuleRow): string => {
 };
 
 /**
- * The rows after the stored rules have changed from `before` to `stored`. A row follows its rule to a new band or a
- * new strike, and goes with it. What is being typed into the row of an unchanged rule stays.
+ * The rows after the stored rules have changed from `before` to `stored`. A row follows its rule to a new band or a new
+ * strike, and goes when its rule goes. Text that is being typed into the row of an unchanged rule stays.
  */
 export const followRules = (
   rows: readonly RollingRuleRow[],

@@ -2,12 +2,12 @@ import { ROLLING_OPTIONS, type RollingRuleRow, type RuleDescription } from '../.
 import { isBandRow } from '../../rules/page';
 import { coveredTypes, ofUnderlying } from './rollingRows';
 
-/** What a row of the rolling form may choose, beside the other rows. */
+/** What the other rows of the rolling form leave a row to choose. */
 
 export interface RowPlace {
   row: RollingRuleRow;
   others: readonly RollingRuleRow[];
-  /** The selected underlying, which a row without its own stands for. */
+  /** The selected underlying, which counts for a row without its own. */
   selected: string;
 }
 
@@ -23,7 +23,7 @@ const onSameSide = (row: RollingRuleRow, others: readonly RollingRuleRow[]) =>
 const isHalfInterval = ({ selectedRollingOption }: RollingRuleRow) =>
   selectedRollingOption === ROLLING_OPTIONS.HALF_INTERVAL;
 
-/** Straddles and strangles would be rolled twice beside a rule for all positions. */
+/** Whether no straddle or strangle can be chosen: beside a rule for all positions, they would be rolled twice. */
 export const areBandTypesOff = ({ others }: RowPlace): boolean => !others.every(isBandRow);
 
 const isUnderlyingRefused = (place: RowPlace, underlying: string): boolean => {
@@ -51,7 +51,7 @@ interface Held {
   straddles: readonly string[];
 }
 
-/** The warning with which a choice is refused; nothing when it holds. */
+/** The warning with which a choice is refused; nothing when the choice is allowed. */
 export const refusalOf = (
   place: RowPlace,
   change: Partial<RollingRuleRow>,
@@ -75,13 +75,13 @@ export const refusalOf = (
     : undefined;
 };
 
-/** The option type that the other rows leave over, where they cover one. */
+/** The option type that is still free, if the other rows cover just one. */
 const leftOver = (others: readonly RollingRuleRow[]) => {
   const { CE, PE } = coveredTypes(others);
   return CE === PE ? undefined : CE ? 'PE' : 'CE';
 };
 
-/** The row with the change, and with what follows from it. */
+/** The row after a change, with the other fields that depend on it. */
 export const updateRollingRuleField = (place: RowPlace, change: Partial<RollingRuleRow>): RollingRuleRow => {
   const row = { ...place.row, ...change };
   if (change.istrumentName) {

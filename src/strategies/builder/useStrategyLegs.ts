@@ -6,10 +6,10 @@ import { applyStrategyTemplate } from '../catalogue/applyStrategyTemplate';
 import { areSameLegs, withIds } from '../legs/legs';
 import type { LegContract } from '../records';
 
-/** Long enough for a press that was meant for the former legs to come to nothing. */
+/** How long no leg can be placed after a change: a press that was meant for the former legs does nothing. */
 const HOLD_MS = 2000;
 
-/** The trader's version of a template, and what that was laid out for. */
+/** The trader's version of a template, with the contract and the ATM strike for which it was laid out. */
 interface Draft {
   legs: CustomOrderLeg[];
   contractName: string;
@@ -45,7 +45,7 @@ export const useStrategyLegs = (strategyId: string, contract: LegContract) => {
     setLegs: (legs: CustomOrderLeg[]) => setDraft({ legs, contractName, atm }),
     resetLegs: () => setDraft(undefined),
     isOnHold: hold !== undefined,
-    /** The strikes lie around the middle of the list, as far from the money as that may be. */
+    /** The legs lie around the middle of the listed strikes, however far from the money that is. */
     hasNoAtm: atm === 0 && !isCurrent,
   };
 };

@@ -6,7 +6,7 @@ import { parseStrikeOffset, STRATEGY_TEMPLATES } from './templates';
 const USUAL_INTERVAL = 50;
 const CALENDARS = ['long_calendar_with_calls', 'long_calendar_with_puts'];
 
-/** The listed strike nearest to the offset, the lower one of two. Without an ATM strike it counts from the middle. */
+/** The listed strike nearest to the offset, the lower one of two. Without an ATM strike, it counts from mid-list. */
 export const resolveTemplateStrike = (
   strikeOffset: string,
   atm: number,
@@ -23,8 +23,8 @@ export const resolveTemplateStrike = (
 };
 
 /**
- * The earliest expiry, whichever the header shows. A calendar's far leg takes the end of the first month that has
- * a later one.
+ * The expiry of a leg: the earliest one, whichever the header shows. A calendar's far leg takes the last expiry of the
+ * first month that has a later one.
  */
 export const resolveLegExpiry = (
   legIndex: number,

@@ -8,7 +8,7 @@ type Side = 'profit' | 'loss';
 
 export const ICON_COLOURS: Record<Side, string> = { profit: '#16A34A', loss: '#DC2626' };
 
-/** From top to bottom: strong far from the zero line, pale at it, also on a dark ground. */
+/** The shades of each side from top to bottom: strong far from the zero line, pale at it, also on a dark background. */
 const SHADES: Record<Side, SVGProps<SVGStopElement>[]> = {
   profit: [
     { stopColor: ICON_COLOURS.profit, stopOpacity: 0.5 },
@@ -54,7 +54,7 @@ const stretchesOf = (points: Point[]): Point[][] => {
 const pathOf = (stretch: Point[]): string =>
   stretch.map(({ x, y, bend }, place) => `${place === 0 ? 'M' : bend ? `Q${bend} ` : 'L'}${x},${y}`).join('');
 
-/** Nothing for a stretch that runs along the zero line. */
+/** The side of the zero line on which a stretch lies; nothing for a stretch that runs along the line. */
 const sideOf = (stretch: Point[]): Side | undefined => {
   const point = stretch.find(({ y }) => y !== ZERO);
   return point && (point.y < ZERO ? 'profit' : 'loss');

@@ -18,7 +18,7 @@ interface LegEditorProps extends LegList {
   isOnHold?: boolean;
 }
 
-/** Stays in sight, down to the edge of the panel, while the legs scroll beneath it. */
+/** The row of buttons stays in sight, down to the edge of the panel, while the legs scroll beneath it. */
 const buttonRow = {
   position: 'sticky',
   bottom: -8,

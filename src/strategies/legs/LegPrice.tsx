@@ -13,7 +13,7 @@ interface LegPriceProps {
   screen: LegScreen;
 }
 
-/** Has the feed send a leg's price, also after a new market login has forgotten all that was asked for. */
+/** Makes the feed send a leg's price, also after a new market login has forgotten all that was asked for. */
 const useLivePrice = (symbol: string, { instrumentId }: CustomOrderLeg, screen: LegScreen): void => {
   const { thirdPartyBroker, customStrikePriceMapper, setCustomStrikePriceMapper } =
     useInstrumentStoreContext();

@@ -45,7 +45,7 @@ export const SelectAutoCompleteCustom = ({
     return () => cancelAnimationFrame(frame);
   }, []);
 
-  // A whole strike that is typed and left is chosen: the press on "Place Order" would send the former one.
+  // A strike that was typed in full is chosen when the field is left, or "Place Order" would send the former one.
   const typed = useRef<number>(undefined);
   const followText = (text: string, reason: string) => {
     if (reason === 'blur' && typed.current && options.includes(typed.current)) onChange(typed.current);

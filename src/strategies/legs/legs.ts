@@ -22,17 +22,17 @@ export const legSymbol = (
   { expiry, derivativeType, strike }: Pick<CustomOrderLeg, 'expiry' | 'derivativeType' | 'strike'>,
 ): TradingSymbol => optionSymbol({ underlying, expiry }, derivativeType, strike);
 
-/** Ids are read anew from what the legs say, so that none outlives an edit, a contract or a feed. */
+/** Looks up the ids of the legs' options anew, so that no id outlives an edit, a contract or a feed. */
 export const withIds = (
   legs: readonly CustomOrderLeg[],
   { underlying, idOf }: LegContract,
 ): CustomOrderLeg[] => legs.map((leg) => ({ ...leg, instrumentId: idOf(legSymbol(underlying, leg)) }));
 
-/** As a protection 120 rupees are 120 %: it would sell at any price. */
+/** Whether a market protection is too wide. A price of 120 rupees, taken for 120 %, would sell at any price. */
 const isWide = ({ orderType, limitPrice }: CustomOrderLeg): boolean =>
   orderType === 'Market Protection' && Number(limitPrice) > 50;
 
-/** A leg after an edit, with the messages that it then deserves. */
+/** A leg after an edit, with the messages about what is wrong with it. */
 export const updateCustomOrderLeg = (
   leg: CustomOrderLeg,
   change: Partial<CustomOrderLeg>,

@@ -30,8 +30,8 @@ const useLegSizes = ({ underlying }: LegContract) => {
   const lotOf = (day: string) => getInstrumentDetails(indexContractExpirations, underlying, day).LotSize;
 
   /**
-   * A quantity that was just typed is not whole lots yet, nor is one of another contract's lots. Rounded only after it was
-   * multiplied, it would bend the ratio of the legs.
+   * The order quantity may have just been typed, or be in the lots of another contract, so it is rounded to whole lots.
+   * That comes before it is multiplied, or the ratio of the legs would bend.
    */
   const quantityOf = ({ multiplier, expiry }: CustomOrderLeg) => {
     const lot = lotOf(expiry);
@@ -78,7 +78,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     if (hasOppositeLegs) enqueueSnackbar("Can't sell and buy the same strike!", { variant: 'error' });
     if (hasValidationError) return setLegs(updatedOrders);
     if (isRefusedQuantity(wasLeftEmpty() ? 0 : orderQuantity)) return;
-    // Some of the legs alone are another trade: a sold one may lack the bought one that covers it.
+    // All legs go out or none. Some of them alone are another trade: a sold one may lack the bought one that covers it.
     const orders = legs.map(orderOf);
     const refusal = limitRefusal(cache, orders);
     if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });

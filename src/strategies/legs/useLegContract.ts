@@ -3,7 +3,7 @@ import { byExpiry, formatDate } from '../../model';
 import { instrumentsOf, useInstrumentStoreContext, useInstruments } from '../../model/page';
 import type { LegContract } from '../records';
 
-/** The selected contract. All of it changes in one step: nothing of the former one is ever mixed in. */
+/** The selected contract. All its parts change in one step, so that none of the former contract's is ever mixed in. */
 export const useLegContract = (): LegContract => {
   const {
     instrumentName: underlying,

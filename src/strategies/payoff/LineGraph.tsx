@@ -14,10 +14,10 @@ interface TagProps {
   text: string;
   colour: string;
   ground: string;
-  /** Where its middle lies, given the box of the line that it names. */
+  /** Where the middle of the tag lies, given the box of the line that the tag names. */
   at: (line: { x: number; y: number; width: number }, width: number) => [x: number, y: number];
   isBold?: boolean;
-  /** From the chart. */
+  /** Comes from the chart. */
   viewBox?: Parameters<TagProps['at']>[0];
 }
 

@@ -15,7 +15,7 @@ interface PayoffWindowProps extends Omit<PayoffWindowData, 'theme' | 'instrument
   instrumentName: string;
 }
 
-/** The legs of an order as they were handed over, or the open positions as they are. */
+/** Shows the payoff of an order's legs as they were handed over, or of the open positions as they are now. */
 export const PayoffWindow = ({
   instrumentName,
   instrumentQuotes,

@@ -3,7 +3,7 @@ import type { PayoffPoint, PayoffResult } from '../records';
 
 /** Index points that the range reaches beyond the outer strikes, on top of the premiums. */
 const MARGIN = 500;
-/** Sums of paise are not exact: less than this many rupees are none. */
+/** Sums of paise are not exact, so less than this many rupees counts as nothing. */
 const NOISE = 1e-6;
 
 const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);

@@ -36,7 +36,7 @@ interface EditOrderModalProps {
   /** "MARKET" or "LIMIT". */
   modifiedOrderType: string;
   setModifiedOrderType: (type: string) => void;
-  /** As it was typed. */
+  /** The price as the trader has typed it. */
   modifiedLimitPrice: string;
   setModifiedLimitPrice: (price: string) => void;
 }

@@ -15,11 +15,11 @@ const ExportHeader = <Row,>({ displayName, api, onExport }: ExportHeaderProps<Ro
       <IconButton
         size="small"
         edge="end"
-        // The margin of an edge would make the header scroll under its own button.
+        // `edge` brings a margin that would make the header scroll under its own button.
         sx={{ mr: 0 }}
         aria-label="Export to Excel"
         onClick={(event) => {
-          // The header below would sort the column.
+          // A click that reached the header would sort the column.
           event.stopPropagation();
           onExport(api);
         }}

@@ -146,7 +146,7 @@ it('names the accounts whose copy of a cancelled or changed order still waits', 
   await press('Modify Order');
   await userEvent.click(screen.getByText('Save'));
   await screen.findByText(/was changed at the primary alone.* T2, T5$/);
-  // A copy does not end with the copying.
+  // A copy stays open when its account no longer copies.
   cache.setQueryData(brokerAccountsKey, { data: [] });
   const end = (id: number) => cache.setQueryData(orderBookKey(id), { data: { result: [] } });
   end(2);

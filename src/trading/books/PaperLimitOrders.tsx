@@ -7,11 +7,11 @@ import { useInstrumentStoreContext } from '../../model/page';
 import { limitOrderKey } from '../../orderupdates';
 import { isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 
-/** For each instrument the open order that its price may fill, the last of them. */
+/** The last open order of each instrument, which the instrument's price may fill. */
 export const waitingOrders = (orders: readonly ReportedOrder[]): Map<string, ReportedOrder> => {
-  // Filled without its id, an order that the account service has not answered would fill a second time.
+  // An order has no id until the account service answers. If the tick filled it before, it would fill a second time.
   const known = orders.filter(({ id }) => id !== '');
-  // A change shows as a further row until then: the last one counts.
+  // A change shows as a further row until the account service has answered: the last one counts.
   const current = new Map(known.map((order) => [order.id, order]));
   const open = [...current.values()].filter(isOpen);
   return new Map(open.map((order) => [String(order.instrumentId), order]));
@@ -29,14 +29,14 @@ export const PaperLimitOrders = () => {
     if (brokerName !== BrokersAlias.PAPERTRADE) return;
     const waiting = waitingOrders(ordersIn(rowsOf(data?.data, brokerName), brokerName));
     for (const [instrument, order] of waiting) cache.setQueryData(limitOrderKey(instrument), order);
-    // The chain may show other options by now.
+    // The chain may no longer show these options.
     priceLegs(
       [...waiting.values()].map(({ tradingSymbol, instrumentId }) => ({
         tradingSymbol,
         instrumentId: Number(instrumentId) || instrumentId,
       })),
     );
-    // Taken back once they are out of date: after a change to live trading, the tick would fill them at the broker.
+    // Remove outdated entries: after a change to live trading, the tick would fill them at the broker.
     return () => {
       for (const instrument of waiting.keys()) {
         cache.removeQueries({ queryKey: limitOrderKey(instrument), exact: true });

@@ -10,7 +10,7 @@ import { transformTradeBookData } from './tradeFields';
 
 const nameOf = ({ id, AppOrderID }: NormalizedTrade) => `${id} ${AppOrderID}`;
 
-/** The fills of the account whose positions are shown; on paper its orders, which fill whole. */
+/** The trades of the account whose positions are shown. On paper these are its orders, because each fills whole. */
 export const TradeBook = () => {
   const { positionBroker } = useInstrumentStoreContext();
   const { brokerName } = positionBroker;

@@ -2,12 +2,12 @@ import type { ColDef } from 'ag-grid-community';
 
 const textFilter = 'agTextColumnFilter';
 
-/** A column as a broker's texts need it. */
+/** A column for text that a broker sends. */
 export const textColumn = {
   filter: textFilter,
   minWidth: 110,
   flex: 1,
-  // The grid would take it for numbers where the first account's are, and show no other broker's texts in it.
+  // If the first account's texts were numbers, the grid would expect numbers, and hide the texts of other brokers.
   cellDataType: false,
 } satisfies ColDef;
 
@@ -20,11 +20,11 @@ export const idColumn = { ...textColumn, minWidth: 180 } satisfies ColDef;
 /** Wide enough for a date with the time to the millisecond, as XTS writes it. */
 export const timeColumn = { ...textColumn, minWidth: 210 } satisfies ColDef;
 
-/** Brokers send numbers as text as well, and "1000" is more than "75". */
+/** Sorts by value, because brokers send numbers as text as well: "1000" is more than "75". */
 export const numberColumn = {
   ...textColumn,
   type: 'rightAligned',
-  // The grid would put the filter on the left, where it is taken for that of the column before.
+  // The grid would put the filter button on the left, where it seems to belong to the column before.
   headerClass: 'number',
   comparator: (one: unknown, other: unknown) => (Number(one) || 0) - (Number(other) || 0),
 } satisfies ColDef;

@@ -7,7 +7,7 @@ import { type Cell, downloadSheet, type SpreadsheetPage } from '../export/downlo
 import { shownRows } from '../grid/gaps';
 import type { NormalizedTrade } from '../records';
 
-/** Header to what stands below it, from the left. */
+/** Each header, from the left, with what its column shows of a row. */
 type Columns<Row> = Record<string, (row: Row) => Cell>;
 
 /** Brokers send numbers as text as well; a spreadsheet adds up only numbers. */
@@ -17,10 +17,10 @@ const quantity = (value: BrokerValue | undefined): Cell =>
 const price = (value: BrokerValue | undefined): Cell =>
   Number(value) ? { value: Number(Number(value).toFixed(2)), format: '0.00' } : undefined;
 
-/** As text: a spreadsheet rounds long ids. */
+/** Ids are exported as text, because a spreadsheet rounds long numbers. */
 const id = (value: BrokerValue | undefined): Cell => value?.toString();
 
-/** XTS and Kambala tell it. */
+/** Only XTS and Kambala send the exchange's time. */
 const exchangeTime = ({ row }: ReportedOrder) => (row.ExchangeTransactTime ?? row.exch_tm) as Cell;
 
 const orderColumns = (orders: readonly ReportedOrder[]): Columns<ReportedOrder> => ({

@@ -13,7 +13,7 @@ import {
 } from '../../model';
 import { cancelledBy, isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 
-/** Not every broker sends the tag back. */
+/** An order without a tag may be ours as well: not every broker sends the tag back. */
 const mayBeOurs = ({ tag }: ReportedOrder): boolean => tag === '' || tag.startsWith(ORDER_TAG);
 
 const LOOK_AGAIN_MS = 1000;
@@ -29,7 +29,7 @@ const openOrdersAt = (cache: QueryClient, { id, brokerName }: BrokerAccount): Re
 /** The copies of the primary's order that still wait at the family accounts, and may fill. */
 const copiesOf = (cache: QueryClient, primary: BrokerAccount, placed: ReportedOrder): WaitingCopy[] => {
   const { side, tradingSymbol } = placed;
-  // What was placed outside the program is copied only once it has filled.
+  // An order from outside the program is copied only once it has filled.
   if (!mayBeOurs(placed) || !tradingSymbol) return [];
   const family = (cache.getQueryData(brokerAccountsKey)?.data ?? []).filter(
     (account) => takesPart(account) && account.id !== primary.id,
@@ -46,8 +46,8 @@ const copiesOf = (cache: QueryClient, primary: BrokerAccount, placed: ReportedOr
 };
 
 /**
- * Names the accounts where a copy still waits, until none does or the trader has closed the notice. One that is being
- * cancelled is named only if that comes to nothing.
+ * Shows a notice that names the accounts where a copy still waits, until no copy waits or the trader closes the notice.
+ * A copy that is being cancelled is named only if its cancellation fails.
  */
 export const nameCopies = async (
   cache: QueryClient,
@@ -56,7 +56,7 @@ export const nameCopies = async (
   deed: 'cancelled' | 'changed',
 ): Promise<void> => {
   const text = `${placed.side} ${placed.tradingSymbol} was ${deed} at the primary alone.`;
-  // It waits on at an account that has been switched off meanwhile.
+  // A copy goes on waiting at an account that has been switched off meanwhile.
   const isWaiting = ({ account, order }: WaitingCopy) =>
     openOrdersAt(cache, account).some(({ id }) => id === order.id);
   const isLeft = ({ account, order }: WaitingCopy) => !cancelledBy(account, order.changeId);
@@ -86,8 +86,8 @@ export const nameCopies = async (
 };
 
 /**
- * Where a failed order is placed again: at its own account, for the others have theirs. Only an exit of all that the
- * primary holds goes to every account, and closes what each still has.
+ * Decides where a failed order is placed again: at its own account alone, because the others have their own orders.
+ * Only an exit of all that the primary holds goes to every account, and closes what each still has.
  */
 export const retriedLeg = (
   cache: QueryClient,

@@ -10,7 +10,7 @@ export const canCancel = (order: ReportedOrder): boolean => order.id !== '' && i
 
 export const canRetry = (order: ReportedOrder): boolean => wasTakenBack(order) && order.unfilled > 0;
 
-/** What is left of the order; nothing when its side or its option is not known. */
+/** The unfilled rest of an order as a new order; nothing when its side or its option is not known. */
 export const legOf = ({ tradingSymbol, side, unfilled }: ReportedOrder): OrderLeg | undefined => {
   const isOption = /^\S+ \d{2}[A-Z]{3}\d{4} (CE|PE) \d+(\.\d+)?$/.test(tradingSymbol);
   return isOption && side ? { tradingSymbol, netQuantity: unfilled, action: side } : undefined;

@@ -40,7 +40,7 @@ export const buildOrderBookColumns = (
     ...numberColumn,
     headerName: 'Order Price',
     colId: 'price',
-    // At which it was filled, or may be.
+    // The average price of the fills or, before the first fill, the limit price.
     valueGetter: ({ data }) => data && (data.averagePrice || data.limitPrice),
     valueFormatter: ({ value }) => value?.toFixed(2),
     filter: false,
@@ -75,7 +75,7 @@ export const buildOrderBookColumns = (
     headerName: 'Actions',
     sortable: false,
     width: 130,
-    // In reach on narrow screens, too.
+    // Keeps the buttons in reach on narrow screens.
     pinned: 'right',
     cellRenderer: OrderActionsCell,
     cellRendererParams: actions,

@@ -11,7 +11,7 @@ const indianTime = new Intl.DateTimeFormat('en-IN', {
   hour12: true,
 });
 
-/** The time of an order or a trade as its broker writes it; Greek and the paper account write none that can be read. */
+/** The time of an order or a trade as its broker writes it, made readable for Greek and the paper account. */
 export const shownTime = (time: string, broker: BrokersAlias): string => {
   if (!time || (broker !== BrokersAlias.GREEK && broker !== BrokersAlias.PAPERTRADE)) return time;
   const date = new Date(broker === BrokersAlias.GREEK ? Number(time) * 1000 : time);

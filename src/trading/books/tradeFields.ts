@@ -3,10 +3,10 @@ import type { BrokerRow, BrokerValue } from '../../orderupdates';
 import type { NormalizedTrade } from '../records';
 
 type TradeField = Exclude<keyof NormalizedTrade, 'Broker'>;
-/** Our name of a field to the broker's. */
+/** The broker's name for each of our fields. */
 type FieldNames = Record<TradeField, string>;
 
-/** Several brokers have these names in common. */
+/** Field names that several brokers share. */
 const commonFields: FieldNames = {
   id: 'trade_id',
   symbol: 'tradingsymbol',
@@ -40,7 +40,7 @@ const tradeBookFieldMapping: Record<BrokersAlias, FieldNames> = {
   },
   [BrokersAlias.MULTITRADE]: { ...commonFields, tradedQty: 'LastTradedQuantity' },
   [BrokersAlias.UPSTOX]: { ...commonFields, LastExecutionTransactTime: 'exchange_timestamp' },
-  // Read from the order book: on paper there are no trades of their own.
+  // The paper account has no trade book, so its trades are read from the order book.
   [BrokersAlias.PAPERTRADE]: {
     ...commonFields,
     id: 'order_id',
@@ -107,7 +107,7 @@ const tradeBookFieldMapping: Record<BrokersAlias, FieldNames> = {
   },
 };
 
-/** Kambala's servers fill now this field, now that one. What none of them has stays as it was read. */
+/** Kambala's servers fill different fields, so the first filled one counts. Without any, the value stays as read. */
 const kambalaValues = (row: BrokerRow): Partial<NormalizedTrade> => {
   const firstOf = (...names: string[]) => {
     const name = names.find((name) => row[name] && Number(row[name]) !== 0);
@@ -134,7 +134,7 @@ const computedValues: Partial<Record<BrokersAlias, (row: BrokerRow) => Partial<N
   [BrokersAlias.KAMBALA]: kambalaValues,
 };
 
-/** Most brokers send the words. */
+/** Codes that a broker sends for the sides. Most brokers send the words. */
 const sides: Partial<Record<BrokersAlias, Partial<Record<BrokerValue, string>>>> = {
   [BrokersAlias.GREEK]: { 1: 'BUY', 2: 'SELL' },
   [BrokersAlias.KAMBALA]: { B: 'BUY', S: 'SELL' },

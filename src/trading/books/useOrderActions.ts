@@ -28,7 +28,7 @@ const sayUnknown = ({ brokerSymbol }: ReportedOrder): void => {
   enqueueSnackbar(notice, { variant: 'error' });
 };
 
-/** What the order book does with its orders, at the account that it shows. */
+/** Changes, cancels and repeats orders of the order book, at the account that it shows. */
 export const useOrderActions = () => {
   const cache = useQueryClient();
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
@@ -38,12 +38,12 @@ export const useOrderActions = () => {
   const { mutate: sell } = useCustomSell(false);
   const { mutate: placeLegs } = useExitMultiplePositions();
 
-  // The same functions until the account changes, or the grid would build its columns anew with every price.
+  // The functions stay the same until the account changes: new ones would rebuild the grid's columns at every price.
   return useMemo(() => {
     const isPaper = positionBroker.brokerName === BrokersAlias.PAPERTRADE;
     const isPrimary = positionBroker.id === primaryBroker.id;
 
-    /** What is done to the primary's order is not done to its copies. */
+    /** A change of the primary's order does not reach its copies, so a notice names the accounts that have one. */
     const tellOfCopies = (order: ReportedOrder, deed: 'cancelled' | 'changed') => {
       if (isPrimary && !isPaper) void nameCopies(cache, positionBroker, order, deed);
     };
@@ -104,7 +104,7 @@ export const useOrderActions = () => {
       }
       tellOfCopies(order, 'cancelled');
       logInfo('User Action Cancel Order', { appOrderID, order, brokerName: positionBroker.brokerName });
-      // No stream tells of paper orders, and the tick would go on to fill this one.
+      // No stream reports paper orders, and without a new order book the tick would still fill this one.
       if (isPaper) await verifyOrder(cache);
     };
 

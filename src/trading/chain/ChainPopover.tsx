@@ -31,7 +31,7 @@ interface HeaderInfoProps {
 /** What the popover trades. */
 const StraddlePopoverHeaderInfo = ({ price, type, mode, instrumentId }: HeaderInfoProps) => {
   const isDark = useTheme().palette.mode === 'dark';
-  // White alone is too faint on the light grounds.
+  // White text alone is too faint on the popover's colours in light mode.
   const textShadow = isDark ? undefined : '0 0 2px #000a, 0 0 3px #000a';
   return (
     <b style={{ color: isDark ? '#000' : '#fff', textShadow, whiteSpace: 'nowrap' }}>
@@ -58,18 +58,18 @@ export const ChainPopover = ({ kind, cell, mode, setMode, anchor }: ChainPopover
   const { instrumentId } = useChainOption(cell.type, cell.price);
   const { buy, sell, closes } = useSingleLegOrders(`${kind} Row Popover`);
   const isAllowed = useQuantityLimit();
-  /** Null until the user types: then the quantity of the settings bar counts. */
+  /** Null until the user types. Until then the quantity of the settings bar counts. */
   const [typed, setTyped] = useState<string | null>(null);
 
   const details = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry);
   const lotSize = details.LotSize || 1;
 
-  /** The trader's largest quantity holds back no exit. */
+  /** The trader's own largest quantity does not limit exits. */
   const isWithin = (quantity: number, pause?: number) =>
     closes[mode](cell.price, cell.type, quantity) || isAllowed(quantity, pause);
 
   const submitChainPopoverOrder = (quantity: number) => {
-    // It may have been typed to close, and another key pressed since.
+    // The trader may have typed the quantity to close a position, and then pressed the key of the other side.
     if (typed !== null && !isWithin(quantity, 0)) return;
     const place = mode === 'buy' ? buy : sell;
     place(cell.price, cell.type, findNearestMultiple(cache, quantity, lotSize));

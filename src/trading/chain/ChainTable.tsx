@@ -23,7 +23,7 @@ import type { ChainKind } from './singleLegOrders';
 /** The rows of a chain, as a selector. */
 export const CHAIN_ROWS = 'tbody[aria-busy] tr';
 
-/** Between a cell that was scrolled into view and the edge. */
+/** Pixels between the edge and a cell that was scrolled into view. */
 const MARGIN = 4;
 
 const keepInView = (area: HTMLElement, cell: HTMLElement) => {
@@ -35,10 +35,10 @@ const keepInView = (area: HTMLElement, cell: HTMLElement) => {
     area.scrollBy({ top: bottom - area.clientHeight + MARGIN, behavior: 'smooth' });
 };
 
-/** Rows that are ready on each side of those in sight. */
+/** Rows that are drawn in advance on each side of the visible ones. */
 const SPARE_ROWS = 4;
 
-/** Far rows go on taking in their prices, but the browser neither measures nor draws them. */
+/** Rows far out of sight go on taking in their prices, but the browser neither measures nor draws them. */
 const restFarRows = (area: HTMLElement) => {
   const first = Math.floor(area.scrollTop / ROW_HEIGHT) - SPARE_ROWS;
   const last = Math.ceil((area.scrollTop + area.clientHeight) / ROW_HEIGHT) + SPARE_ROWS;
@@ -57,7 +57,7 @@ interface ChainTableProps {
   children: (selectedCell: ChainCellSelection | null) => ReactNode;
 }
 
-/** While the feed of open interest is away, the chain goes on to show its last figures. */
+/** The head of the open interest. While its feed is away, the head says that the chain shows the last figures. */
 const OpenInterestHead = ({ side }: { side: 'Call' | 'Put' }) => {
   const { isConnected } = useWebSocketContext();
   if (isConnected !== false || !isMarketOpen()) return <th>{side} OI</th>;
@@ -87,7 +87,7 @@ export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTablePr
     if (cell && areaRef.current) keepInView(areaRef.current, cell);
   }, [areaRef, cellOnScreen]);
 
-  // New rows are new elements.
+  // New rows are new elements, and all are drawn at first.
   useWhenChanged([areaRef, rows], () => {
     const area = areaRef.current;
     if (!area) return;

@@ -5,7 +5,7 @@ import { wasLeftEmpty } from '../quantity/leftEmpty';
 
 interface OrderButtonProps {
   side: 'buy' | 'sell';
-  /** What is traded, for those who cannot see the row. */
+  /** The option that is traded, as a screen reader says it. */
   option: string;
   /** A sale buys its hedge, too. */
   isHedged?: boolean;
@@ -13,8 +13,8 @@ interface OrderButtonProps {
 }
 
 /**
- * Left with the keyboard focus, the button would trade again at the next Enter or blank. What had the focus before
- * gives it up, so that a quantity typed last counts.
+ * Keeps the keyboard focus away from the button, where the next Enter or space would trade again. The field that had
+ * the focus loses it, so that a quantity typed last counts.
  */
 export const keepFocusAway = (event: MouseEvent) => {
   event.preventDefault();

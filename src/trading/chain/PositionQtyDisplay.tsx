@@ -9,7 +9,7 @@ export const shortQuantity = (quantity: number): string => {
   return `${(quantity / 1000).toFixed(1).replace(/\.0$/, '')}K`;
 };
 
-/** What the shown account holds of an option of the chain, which goes by its id at the primary's feed. */
+/** What the shown account holds of an option of the chain. `instrumentId` is the option's id at the primary's feed. */
 export const PositionQtyDisplay = ({ instrumentId }: { instrumentId: InstrumentId | undefined }) => {
   const { palette } = useTheme();
   const { positionBroker, thirdPartyBroker } = useInstrumentStoreContext();

@@ -18,13 +18,13 @@ interface ShownStrikes {
   chain: string;
   atmPrice: number;
   strikes: number[];
-  /** Some have stayed only because the pointer rests on the chain. */
+  /** Some strikes have stayed only because the pointer rests on the chain. */
   hasKept?: boolean;
 }
 
 /**
- * The strikes around the ATM strike. They stay while it moves by less than two intervals: a price between two
- * strikes would move the rows all the time. Under the pointer none goes: another would take its place there.
+ * The strikes around the ATM strike. They stay while it moves by less than two intervals: a price between two strikes
+ * would move the rows all the time. While the pointer is on the chain none goes, or another would take its place.
  */
 export const followAtm = (
   shown: ShownStrikes | null,
@@ -43,7 +43,7 @@ export const followAtm = (
   return { chain, atmPrice, strikes: all, hasKept: all.length > strikes.length };
 };
 
-/** How many rows above those that stay have come; below 0 where some have gone. */
+/** How many rows have come above the rows that stay; below 0 where some have gone. */
 const rowsAbove = (before: readonly number[], after: readonly number[]): number => {
   const stays = before.findIndex((strike) => after.includes(strike));
   return stays < 0 ? 0 : after.indexOf(before[stays]!) - stays;
@@ -78,7 +78,7 @@ export const StraddleTable = (props: ChainProps) => {
     if (!area.current) return;
     const isSame = last?.chain === next.chain;
     if (isSame) area.current.scrollTop += rowsAbove(last.strikes, next.strikes) * ROW_HEIGHT;
-    // Until the ATM strike is known there are no rows that he could mean.
+    // The chain does not scroll under the pointer, unless it is another chain or its ATM strike was unknown until now.
     if (!(isPointedAt && isSame && last.atmPrice)) bringAtmToMiddle(area.current);
   };
   useWhenChanged([next], follow, useLayoutEffect);

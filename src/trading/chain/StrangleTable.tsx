@@ -20,12 +20,12 @@ interface StranglePair extends ChainLegs {
 /** The pairs on screen, and what they were chosen for. */
 interface ShownPairs {
   chain: string;
-  /** False until the ATM strike is known: till then distances stand where the strikes will. */
+  /** False until the ATM strike is known. Until then the pairs hold distances in place of strikes. */
   isFrozen: boolean;
   pairs: StranglePair[];
 }
 
-/** The pairs around the ATM strike. Once it is known they stay, wherever it moves. */
+/** The pairs around the ATM strike. Once that strike is known the pairs stay, wherever it moves. */
 export const freezeStrangles = (
   shown: ShownPairs | null,
   { instrumentName, instrumentExpiry, displayRowMultiplier }: ChainProps,
@@ -46,8 +46,8 @@ export const freezeStrangles = (
 const SPINNER_MS = 500;
 
 /**
- * Calls `refresh` every so many seconds, and while that must wait as soon as it may. Answers how many are left; nothing
- * while it is switched off.
+ * Calls `refresh` every so many seconds or, if `mustWait` holds then, as soon as that ends. Answers the seconds that
+ * are left; null while the countdown is switched off.
  */
 const useCountdown = (refresh: () => void, mustWait: boolean) => {
   const { data: settings } = useUserSettings();
@@ -86,7 +86,7 @@ export const StrangleTable = (props: ChainProps) => {
     clearTimeout(spinner.current);
     spinner.current = setTimeout(() => setIsRefreshing(false), SPINNER_MS);
   };
-  // Whoever is about to press must not trade another strike.
+  // No refresh while the pointer is on a row: a trader who is about to press would trade another strike.
   const { secondsLeft, restart } = useCountdown(refresh, usePointedAt(CHAIN_ROWS));
   const refreshNow = () => {
     refresh();

@@ -4,7 +4,7 @@ import type { ChainKind } from './singleLegOrders';
 
 export const ROW_HEIGHT = 29;
 
-/** Each fits its widest content, so that no price can move a column, and takes a share of what is left. */
+/** Column widths. Each fits its widest content, so that no price can move a column, and takes a share of the rest. */
 const columns: Record<ChainKind | 'oi' | 'end', string> = {
   oi: '42px',
   Straddle: 'minmax(132px, 3fr) minmax(118px, 2fr) minmax(132px, 3fr)',
@@ -15,7 +15,7 @@ const columns: Record<ChainKind | 'oi' | 'end', string> = {
 const templateOf = (kind: ChainKind, hasOi: boolean): string =>
   (hasOi ? [columns.oi, columns[kind], columns.oi, columns.end] : [columns[kind], columns.end]).join(' ');
 
-/** The widest chain, strangles with open interest, closes ranks where its columns would not fit. */
+/** Narrower columns for the widest chain, strangles with open interest, where its usual ones do not fit. */
 const closeRanks = {
   '@container (width < 710px)': {
     '& table': { fontSize: 12 },
@@ -31,7 +31,7 @@ const closeRanks = {
   },
 };
 
-/** Tinted, so that the prices are read first; solid in the row under the pointer. */
+/** The buttons are pale, so that the prices are read first. In the row under the pointer they are solid. */
 const orderButton = (side: 'buy' | 'sell', colour: string) => ({
   [`& .${side}`]: { color: colour, backgroundColor: alpha(colour, 0.12) },
   [`& tr:hover .${side}`]: { color: '#fff', backgroundColor: colour },
@@ -40,13 +40,14 @@ const orderButton = (side: 'buy' | 'sell', colour: string) => ({
 interface ChainAreaProps {
   kind: ChainKind;
   hasOi: boolean;
-  /** This is the table that a key press would trade. */
+  /** Whether a key press would trade in this table. */
   isActive: boolean;
 }
 
 /**
- * Where the rows of a chain scroll; the head stays. All styles of the rows stand here: one for each cell would cost
- * every row. Each row is a box of a fixed size, so that the browser does not measure the table again at every price.
+ * The area in which the rows of a chain scroll below a fixed head. All styles of the rows stand here, because a styled
+ * component for each cell would slow down every row. Each row is a box of a fixed size, so that the browser does not
+ * measure the table again at every price.
  */
 export const ChainArea = styled('div', {
   shouldForwardProp: (name) => !['kind', 'hasOi', 'isActive'].includes(String(name)),
@@ -59,7 +60,7 @@ export const ChainArea = styled('div', {
     overflow: 'auto',
     containerType: 'inline-size',
     overscrollBehavior: 'contain',
-    // Where rows come or go above, the table itself makes up for them.
+    // `StraddleTable` itself corrects the scroll position when rows come or go above.
     overflowAnchor: 'none',
     scrollPaddingTop: 30,
     border: '1px solid transparent',
@@ -78,7 +79,7 @@ export const ChainArea = styled('div', {
       display: 'grid',
       gridTemplateColumns: templateOf(kind, hasOi),
       height: ROW_HEIGHT,
-      // The ATM row's own line takes its place and moves nothing.
+      // The coloured line of the ATM row takes the place of this one, and so moves nothing.
       borderTop: '1px solid transparent',
       borderBottom: `1px solid ${alpha(gray[500], isDark ? 0.25 : 0.15)}`,
       backgroundColor: isDark ? gray[800] : '#fff',
@@ -119,7 +120,7 @@ export const ChainArea = styled('div', {
       backgroundColor: isDark ? gray[700] : gray[50],
     },
     '& th': { fontWeight: 600 },
-    // Above the prices, which do not stand in the middle of their column.
+    // These heads stand above the prices, which are not in the middle of their column.
     '& th.call': { paddingLeft: 'calc(100% - 132px)' },
     '& th.put': { paddingRight: 'calc(100% - 132px)' },
 
@@ -144,7 +145,7 @@ export const ChainArea = styled('div', {
     '& .price': { width: 60, paddingRight: 2, textAlign: 'right', fontWeight: 600 },
     '& .total': { width: 60 },
     '& [data-missing="1"]': { paddingRight: '1ch' },
-    // Two digits and the point.
+    // The width of two digits and the point.
     '& [data-missing="2"]': { paddingRight: 'calc(2ch + 0.28em)' },
     '& .oi': { width: 42, textAlign: 'center' },
     '& .held': { width: 30, textAlign: 'right' },
@@ -166,7 +167,7 @@ export const ChainArea = styled('div', {
     '& .buy:hover, & .sell:hover': { filter: 'brightness(0.85)' },
     '& .buy:active, & .sell:active': { filter: 'brightness(0.7)' },
 
-    // Only here every column has room to spare.
+    // Only in windows this wide does every column have room to spare.
     [theme.breakpoints.up(1800)]: {
       '& td': { gap: 4 },
       '& .buy, & .sell': { minWidth: 32 },

@@ -77,7 +77,7 @@ const exitIfItCloses = (ticket: ReturnType<typeof ticketOf>) => {
   return { ...ticket, isExit: onlyCloses(cache, { side, tradingSymbol, units }) };
 };
 
-/** The orders report their own failures; this is for what keeps a press from getting that far. */
+/** Shows a notice when a press fails before it has made any orders. The orders report their own failures. */
 const orNotice = async (side: Side, legs: TwoLegs, page: ChainPage, place: () => Promise<void>) => {
   try {
     await place();
@@ -90,7 +90,7 @@ const orNotice = async (side: Side, legs: TwoLegs, page: ChainPage, place: () =>
   return 'successful' as const;
 };
 
-/** A farther call and a farther put, against what the sold ones can lose. */
+/** The hedges: a call and a put further from the money, which limit what the sold options can lose. */
 const wings = ({ ceStrike, peStrike }: TwoLegs, page: ChainPage): Promise<[ChainOrderLeg, ChainOrderLeg]> => {
   const settings = page.cache.getQueryData(userSettingsKey);
   const hedging = { settings, underlying: page.instrumentName, distance: page.hedgeDistance };
@@ -100,7 +100,7 @@ const wings = ({ ceStrike, peStrike }: TwoLegs, page: ChainPage): Promise<[Chain
   ]);
 };
 
-/** Sells a call and a put on every copying account, each behind its hedge where hedging is on. */
+/** Sells a call and a put on every copying account, each with its hedge where hedging is on. */
 export const sellOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'> =>
   orNotice('SELL', legs, page, async () => {
     const [callWing, putWing] = page.hedgeFlag ? await wings(legs, page) : [];
@@ -116,7 +116,7 @@ export const sellOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'>
       cache: page.cache,
       setTimestamp: page.setTimestamp,
       buys: [...hedge(calls, callWing), ...hedge(puts, putWing)],
-      // The put goes first: so it pairs with the call's wing, and the call with the put's.
+      // The put goes first, so that it is paired with the call's hedge, and the call with the put's.
       sells: [...puts, ...calls],
       sellFirst: setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst'),
     });

@@ -9,7 +9,7 @@ interface Tone {
   color: string;
 }
 
-/** By side, mode and rank: opacities of ground and border, and the text's colour. */
+/** Opacities of background and border, and the text's colour, by option type, mode and rank. */
 const tones: Record<OptionType, Record<ThemeMode, Record<OIRank, Tone>>> = {
   CE: {
     dark: {
@@ -51,7 +51,7 @@ const hues: Record<OptionType, Record<ThemeMode, { ground: string; border: strin
 
 const weights: Record<OIRank, number> = { 1: 700, 2: 600, 3: 500 };
 
-/** Sets off the three highest open interests of a side: many sold calls stand like a ceiling, many puts like a floor. */
+/** Marks the three highest open interests of a side: many sold calls stand like a ceiling, many puts like a floor. */
 export const getOIHeatmapStyle = (
   rank: OIRank | undefined,
   type: OptionType,

@@ -14,7 +14,7 @@ const scales = [
   { from: 1_000, unit: 'K' },
 ];
 
-/** A text by the number that it begins with; anything else as a number. */
+/** Reads a text by the number that it begins with, and anything else as a number. */
 const toNumber = (value: unknown): number =>
   typeof value === 'string' ? Number.parseFloat(value) : Number(value);
 

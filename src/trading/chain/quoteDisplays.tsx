@@ -4,7 +4,7 @@ import type { InstrumentId, TradingSymbol } from '../../model';
 import { useLiveElement, writeText } from '../../model/page';
 import { formatOI } from './openInterest';
 
-/** How many digits a price lacks to two decimals; the chain leaves their room, so that all prices stand in line. */
+/** How many digits a price lacks to two decimals. The chain leaves room for them, so that all prices line up. */
 const missingDigits = (price: number): string => {
   const [, decimals = ''] = String(price).split('.');
   return ['2', '1'][decimals.length] ?? '';

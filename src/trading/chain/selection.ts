@@ -6,7 +6,7 @@ export interface ChainLegs {
   peStrike: number;
 }
 
-/** The price cell that the keyboard trades. It is meant by its option: rows come and go. */
+/** The price cell that the keyboard trades. It is known by its option, because rows come and go. */
 export interface ChainCellSelection {
   /** The strike. */
   price: number;

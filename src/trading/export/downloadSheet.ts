@@ -5,7 +5,7 @@ export type { Cell, SheetData } from 'write-excel-file/browser';
 export interface SpreadsheetPage {
   name: string;
   rows: SheetData;
-  /** Of the columns from the left, in characters. */
+  /** Widths of the columns from the left, in characters. */
   widths?: number[];
 }
 
@@ -14,7 +14,7 @@ export const downloadSheet = async (
   fileName: string,
   { name, rows, widths }: SpreadsheetPage,
 ): Promise<void> => {
-  // Few trading days need the writer, so none loads it before the first export.
+  // The spreadsheet writer is needed on few trading days, so it is loaded with the first export.
   const { default: writeXlsxFile } = await import('write-excel-file/browser');
   const columns = widths?.map((width) => ({ width }));
   await writeXlsxFile(rows, { sheet: name, columns }).toFile(fileName);

@@ -92,7 +92,7 @@ it('moves no row while the pointer may be on its way there', async () => {
   comeNearer();
   await act(() => vi.advanceTimersByTimeAsync(900));
   expect(shown()).toBe('A-C-');
-  // Prices that change under a resting hand bring an event as well.
+  // Prices that change under a resting pointer cause an event as well.
   fireEvent.pointerOver(document.body);
   await act(() => vi.advanceTimersByTimeAsync(100));
   await shows('AC');

@@ -23,17 +23,17 @@ const NoContent = () => null;
 interface DataGridProps<Row> extends Omit<AgGridReactProps<Row>, 'getRowId'> {
   ref?: Ref<AgGridReact<Row>>;
   rowData: Row[];
-  /** The same function for good. */
+  /** Has to be the same function in every render. */
   idOf: RowIdOf<Row>;
-  /** With another one the rows begin anew, in their own order and without gaps. */
+  /** When the view changes, the rows begin anew, in their own order and without gaps. */
   view: View;
-  /** Their cells trade at one press, so they also stand still while the pointer may be on its way there. */
+  /** The cells trade at one press, so the rows also stand still while the pointer may be on its way to them. */
   isAimedFromAfar?: boolean;
 }
 
 /**
- * A data grid of the trading screens: the page's look, as tall as its rows, nothing that moves by itself. While the
- * pointer is over the rows of any grid, each stays in its place, and what has gone leaves a gap.
+ * A data grid of the trading screens. It has the page's look, is as tall as its rows, and moves nothing by itself.
+ * While the pointer is over the rows of any grid, each row stays in its place, and a row that has gone leaves a gap.
  */
 export const DataGrid = <Row extends object>({
   ref,
@@ -56,7 +56,7 @@ export const DataGrid = <Row extends object>({
       domLayout="autoHeight"
       animateRows={false}
       suppressColumnMoveAnimation
-      // It would give the keyboard to whatever row has the focused row's number after an update.
+      // After an update, the grid would give the focus to whatever row now has the number of the focused one.
       suppressFocusAfterRefresh
       defaultColDef={defaultColDef}
       {...options}

@@ -11,7 +11,7 @@ import { inTheirPlaces } from '../../ui/page';
 /** Names what the trader has chosen to see: whose rows, and which of them. */
 export type View = string | number;
 
-/** Names a row for good, as the grid does. */
+/** The lasting id of a row, by which the grid knows it. */
 export type RowIdOf<Row> = (row: Row) => string;
 
 /** Each gap, with the id of the row whose place it keeps. */
@@ -22,7 +22,7 @@ const viewsOfGaps = new WeakMap<object, View>();
 
 export const isGap = ({ data }: Pick<IRowNode, 'data'>): boolean => keptIds.has(data);
 
-/** Gaps have ids of their own, so that the grid forgets a row that has gone, its tick and what is half typed in it. */
+/** Gaps have ids of their own, so that the grid forgets a row that has gone, with its tick and half-typed text. */
 export const rowIdsOf =
   <Row extends object>(idOf: RowIdOf<Row>) =>
   ({ data }: { data: Row }): string => {
@@ -53,11 +53,11 @@ export const stepOverGaps = ({
 
 interface Stillness {
   isStill: boolean;
-  /** Another one begins without gaps. */
+  /** Another view begins without gaps. */
   view: View;
 }
 
-/** While no row may move, each has a gap in reserve, for the case that it goes or falls out of the grid's filter. */
+/** While no row may move, each has a gap in reserve, which takes its place if it goes or falls out of the filter. */
 export const useGapsInReserve = <Row extends object>(
   rows: Row[],
   idOf: RowIdOf<Row>,
@@ -90,7 +90,7 @@ const idOfPlace = (node: IRowNode) => keptIds.get(node.data) ?? node.id;
 /** The ids of rows and gaps that the page has no room for now. Nobody aims at them, so they may move. */
 export const outOfSight = new Set<string>();
 
-/** By then a hand that was on its way to the row that has gone has arrived. */
+/** How long a gap stays empty. By then, a hand that was on its way to the row that has gone has arrived. */
 const EMPTY_FOR_MS = 3000;
 
 const sortAnew = (api: GridApi): void => {
@@ -98,21 +98,21 @@ const sortAnew = (api: GridApi): void => {
 };
 
 /**
- * Puts the rows of a grid back into their places after each sorting, for as long as it has gaps in reserve. New ones come last,
- * or into a gap at which nobody aims any more.
+ * Puts the rows of a grid back into their places after each sorting, for as long as the grid has gaps in reserve. New
+ * rows come last, or into a gap at which nobody aims any more.
  */
 export const createPlaceKeeper = (pointed: RefObject<Element | undefined>) => {
   let last: IRowNode[] = [];
   let emptySince = new Map<IRowNode, number>();
   let arrangement: string | undefined;
-  /** Unknown while there are no gaps. */
+  /** Unknown while the grid has no gaps. */
   let view: View | undefined;
   let sortingAnew: ReturnType<typeof setTimeout> | undefined;
 
   const isFree = (place: IRowNode): boolean => {
     const since = emptySince.get(place);
     const pointedId = pointed.current?.getAttribute('row-id');
-    // The pointer may have come when the row was still there.
+    // The pointer may have come while the row was still in the place of the gap.
     const isPointedAt = pointedId === place.id || pointedId === idOfPlace(place);
     return since !== undefined && performance.now() - since >= EMPTY_FOR_MS && !isPointedAt;
   };
@@ -124,7 +124,7 @@ export const createPlaceKeeper = (pointed: RefObject<Element | undefined>) => {
     const gapOf = (gone: IRowNode) =>
       (isFree(gone) ? fresh.shift() : undefined) ?? gaps.find((gap) => idOfPlace(gap) === idOfPlace(gone));
     const kept = inTheirPlaces(inSight, known, { idOf: idOfPlace, gapOf });
-    // If there is no room for them at the end, there will be in a gap.
+    // A new row may be out of sight at the end. After this time it can move into a gap.
     clearTimeout(sortingAnew);
     if (fresh.length > 0) sortingAnew = setTimeout(() => sortAnew(api), EMPTY_FOR_MS);
     return [...kept, ...fresh];

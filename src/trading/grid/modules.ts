@@ -35,6 +35,6 @@ ModuleRegistry.registerModules([
   ScrollApiModule,
   TextFilterModule,
   TooltipModule,
-  // Names what a grid option lacks; without it there are only numbers.
+  // Explains the grid's errors in words; without this module they are only numbers.
   ...(import.meta.env.DEV ? [ValidationModule] : []),
 ]);

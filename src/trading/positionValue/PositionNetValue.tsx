@@ -23,7 +23,7 @@ import {
 interface PositionNetValueProps {
   valueType: PositionValueType;
   setValueType: (type: PositionValueType) => void;
-  /** The row of cards has broken: the card takes one low line. */
+  /** The row of cards has wrapped, so this card takes one low line. */
   isWrapped: boolean;
 }
 
@@ -54,7 +54,7 @@ export const PositionNetValue = ({ valueType, setValueType, isWrapped }: Positio
         minHeight: isWrapped ? 50 : 89,
         px: 1.5,
         py: 1,
-        // Three figures in crores, and a fourth beside some.
+        // Room for three figures in crores, and for the fourth that some types have.
         minWidth: isMargin ? 240 : 380,
       }}
     >
@@ -89,7 +89,7 @@ export const PositionNetValue = ({ valueType, setValueType, isWrapped }: Positio
   );
 };
 
-/** All of the card that a price draws anew. */
+/** The figures of the card: a new price draws only them again. */
 const ValueFigures = ({ valueType, hasFunds }: { valueType: PositionValueType; hasFunds: boolean }) => {
   const cache = useQueryClient();
   const { primaryBroker } = useInstrumentStoreContext();

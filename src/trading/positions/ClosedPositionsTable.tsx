@@ -24,7 +24,7 @@ const closedRow = (story: PositionsStoryRow, isPnlHidden: boolean) => ({
   qty: story.closedBuyQuantity,
   pnl: isPnlHidden ? ('Hide' as const) : toPaise(story.realizedMtm),
   tradingSymbol: story.tradingSymbol,
-  /** Under it the primary's feed keeps the price. */
+  /** The primary's feed keeps the option's price under this id. */
   instrumentId: story.marketFeedId || story.instrumentId,
   sellAvg: toPaise(story.avgSellPrice),
   buyAvg: toPaise(story.avgBuyPrice),
@@ -36,7 +36,7 @@ type ClosedColumn = ColDef<ClosedPositionRow>;
 const number = { cellClass: 'number', headerClass: 'number' };
 const price: ClosedColumn = { ...number, valueFormatter: ({ value }) => value.toFixed(2) };
 
-/** Calls first and upwards, then the puts downwards: those that lay far from the money stand in the middle. */
+/** Calls come first, from the lowest strike up, then puts, from the highest strike down. */
 const closedColumns = (mode: ThemeMode): ClosedColumn[] => {
   const cellStyle: ClosedColumn['cellStyle'] = ({ data }) =>
     data && { color: typeColours[data.derivativeType](mode) };
@@ -81,7 +81,7 @@ const defaultColDef = { resizable: true, flex: 1 };
 const idOf = ({ tradingSymbol }: ClosedPositionRow) => tradingSymbol;
 
 interface ClosedPositionsTableProps {
-  /** No other positions grid has had the keyboard since. */
+  /** Whether this was the last positions grid that had the keyboard focus. */
   isActive: boolean;
   /** The keyboard has come into the grid. */
   onFocus: () => void;

@@ -85,7 +85,7 @@ export const ColumnManagementModal = ({
       >
         <Close />
       </IconButton>
-      {/* A list that is dragged in may lie in one scrolling box only. */}
+      {/* A list whose rows can be dragged may have only one scrolling box around it. */}
       <DialogContent sx={{ pt: 0, pb: 1, overflow: 'visible' }}>
         <Typography variant="body2" sx={{ mb: 1.5, color: 'text.secondary' }}>
           Drag columns to reorder or toggle visibility with checkboxes

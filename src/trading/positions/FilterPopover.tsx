@@ -23,7 +23,7 @@ import {
   withHeld,
 } from './positionFilters';
 
-/** The grids wait until the popover has gone. */
+/** A reset changes the grids only once the popover has gone. */
 const RESET_DELAY_MS = 100;
 
 const useStoreFilters = () => {
@@ -61,7 +61,7 @@ export const FilterPopover = ({
 }: FilterPopoverProps) => {
   const storeFilters = useStoreFilters();
   const [draft, setDraft] = useState({ stored, held, shown: withHeld(stored, held) });
-  // A change from elsewhere begins the choice anew.
+  // When the stored filters or the positions change elsewhere, the unsaved choice begins anew.
   const isOutdated = draft.stored !== stored || draft.held !== held;
   const shown = isOutdated ? withHeld(stored, held) : draft.shown;
   const change = (next: ShownPositions) => setDraft({ stored, held, shown: next });

@@ -5,16 +5,16 @@ import { heldUnderlyings, isExpiryFilterComplete, withHeld } from './positionFil
 
 interface FilterSectionProps {
   brokerId: number;
-  /** The filter is open while there is one. */
+  /** The element under which the filter is open; null while it is closed. */
   anchorEl: HTMLElement | null;
   setAnchorEl: (anchor: HTMLElement | null) => void;
 }
 
-/** The filter of the positions screen. It also names what the account holds in the stored filters. */
+/** The filter of the positions screen. It also adds what the account holds to the stored filters. */
 export const FilterSection = ({ brokerId, anchorEl, setAnchorEl }: FilterSectionProps) => {
   const { data: story } = usePositionStories(brokerId);
   const { instrumentFilters, expiryFilters, setInstrumentFilters, setExpiryFilters } = useOrderStoreContext();
-  // Only another contract makes another list, not every fill.
+  // The list changes only with the contracts that are held, not with every fill.
   const contracts = JSON.stringify(heldUnderlyings(story?.data ?? []));
   const held = useMemo<ReturnType<typeof heldUnderlyings>>(() => JSON.parse(contracts), [contracts]);
   const [expanded, setExpanded] = useState(() => held.map(({ instrument }) => instrument));

@@ -21,7 +21,7 @@ export const MatchPositions = ({ selectedPositions }: { selectedPositions: strin
 
   const handleMatchClick = () => {
     const targetQty = Number(quantity);
-    // Asked here and not of each digit: without its last one, the quantity closes most of each position.
+    // The limit waits for the press: a refused last digit would leave a quantity that closes most of each position.
     if (!isAllowed(targetQty, 0) || !pause.begin()) return;
     if (targetQty <= 0) {
       enqueueSnackbar('Enter valid Qty to Match!', { variant: 'error' });
@@ -38,7 +38,7 @@ export const MatchPositions = ({ selectedPositions }: { selectedPositions: strin
     match({ targetQty, tradingSymbols, logContext });
   };
   return (
-    // Apart from the buttons before it: "Add" does not read this quantity.
+    // A line sets this quantity apart from the buttons before it, because "Add" does not read it.
     <Box sx={{ display: 'flex', gap: 0.5, ml: 0.75, pl: 1.25, borderLeft: 1, borderColor: 'divider' }}>
       <QuantityField
         name="Quantity to match"

@@ -1,6 +1,6 @@
 import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
 
-/** What an empty grid says. Until its positions have been read an account may hold any. */
+/** What an empty grid says. An account whose positions have not been read yet may hold some. */
 export const NoPositions = () => {
   const { positionBroker } = useInstrumentStoreContext();
   const { data: story } = usePositionStories(positionBroker.id);

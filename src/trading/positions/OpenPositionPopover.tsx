@@ -10,7 +10,7 @@ interface OpenPositionPopoverProps {
   anchor: HTMLElement;
   mode: PositionMode;
   setMode: (mode: PositionMode) => void;
-  /** An order leaves that closes all of the position. */
+  /** Called when an order leaves that closes the whole position. */
   onExit: () => void;
   onClose: () => void;
 }
@@ -37,14 +37,14 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
   const isMove = mode === 'moveAway' || mode === 'moveClose';
   const side = isMove ? closingSide[tableType] : sideOf[mode];
   const held = side === closingSide[tableType] ? actions.netQuantity : 0;
-  // A stop loss may close a part while he types: all that he saw is still no more than there is to close.
+  // A stop loss may close a part while the trader types. All that he saw still counts as an exit, cut to what is left.
   const [shown] = useState(actions.netQuantity);
   const toClose = held && Math.max(held, shown);
-  /** The trader's largest quantity holds back no exit. */
+  /** The trader's own largest quantity does not limit exits. */
   const isWithin = (quantity: number, pause?: number) => quantity <= toClose || isAllowed(quantity, pause);
 
   const runPositionPopoverAction = (typed: number) => {
-    // It may have been typed to close, and another key pressed since.
+    // The trader may have typed the quantity to close the position, and then pressed the key of another mode.
     if (!isWithin(typed, 0)) return;
     const quantity = typed <= toClose ? Math.min(typed, held) : typed;
     const move = {

@@ -37,7 +37,7 @@ const rowSelection = {
 const defaultColDef = {
   resizable: true,
   wrapHeaderText: true,
-  // What is typed into a cell does not move the grid's focus.
+  // Keys that are typed into a field of a cell do not move the grid's focus.
   suppressKeyboardEvent: () => isEditableElement(document.activeElement),
 };
 
@@ -80,7 +80,7 @@ const OpenPositionsTable = ({
     api.applyColumnState({ state: arrangeColumns(columnDefs, { isPrimary, width, isFullTableScroll }) });
   }, [api, columnDefs, isPrimary, width, isFullTableScroll]);
 
-  // Two accounts of one broker know an option by the same id, and its row would stay ticked.
+  // Two accounts of one broker have the same id for an option, so its row would stay ticked when the account changes.
   useWhenChanged([positionBroker.id], () => api?.deselectAll());
 
   const noteClosedByKey = useKeptFocus(api, area);
@@ -97,7 +97,7 @@ const OpenPositionsTable = ({
     return true;
   });
   const traded = rows.find(({ tradingSymbol }) => tradingSymbol === popover?.symbol);
-  // Closed meanwhile, by a stop loss perhaps: Enter would open it anew.
+  // The position may have been closed meanwhile, for example by a stop loss. Enter would open it anew.
   if (popover && !traded) setPopover(null);
 
   return (

@@ -11,13 +11,13 @@ const FAR = '100000px';
 
 /** Keeps the column heads under the bar, and the scroll bar on the screen, while the page scrolls through a grid. */
 const gridInSight = (barBottom: number) => ({
-  // They begin a pixel under the bar: a zoomed page would show a slit between the two.
+  // The column heads begin a pixel above the bar's lower edge: a zoomed page would show a slit between the two.
   '& .ag-root-wrapper': { overflow: 'clip', viewTimeline: `--grid block ${barBottom - 1}px 0px` },
   '& .ag-root': { overflow: 'clip', minWidth: 0 },
   '& .ag-grid-viewport': { overflowY: 'hidden' },
-  // New rows come there while the pointer is over those of a panel below, and push none down.
+  // Room for two new rows at the end, so that they push down no row of a panel below, where the pointer may be.
   '&:has(~ section .ag-row) .ag-grid-viewport': { paddingBottom: `${2 * ROW_HEIGHT}px` },
-  // The heads lie in what scrolls sideways, so they cannot stick to the page: they move down as far as it moves up.
+  // The column heads cannot stick to the page, as their box scrolls sideways: they move down as far as it moves up.
   '@keyframes followPage': { to: { transform: `translateY(${FAR})` } },
   '& .ag-grid-pinned-top-rows': {
     animation: 'followPage linear both',
@@ -42,7 +42,7 @@ interface PanelProps {
   children: ReactNode;
 }
 
-/** An open positions grid under its bar. However many rows it has, what is needed to read them stays in sight. */
+/** An open positions grid under its bar. Title, column heads and scroll bar stay in sight, however long the grid. */
 export const Panel = ({ title, head, figures, children }: PanelProps) => {
   // In a narrow window the bar has two lines.
   const [barHeight, setBarHeight] = useState(BAR_HEIGHT);
@@ -73,7 +73,7 @@ export const Panel = ({ title, head, figures, children }: PanelProps) => {
           '& .MuiInputBase-root': { height: 26, fontSize: 12 },
           '& .MuiButton-root': { minWidth: 0 },
           '& h6[data-cut-off]': { position: 'relative', top: -6 },
-          // Under the title: a bar that broke into two lines would move every row.
+          // The note stands under the title: a bar that broke into two lines would move every row.
           '& h6[data-cut-off]::after': {
             content: 'attr(data-cut-off)',
             position: 'absolute',

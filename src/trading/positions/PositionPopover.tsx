@@ -77,7 +77,7 @@ export const PositionPopover = <Mode extends PositionMode>({
   const orderQuantity = useOrderQuantityFor(press.tradingSymbol);
   const [quantity, setQuantity] = useState(String(orderQuantity || ''));
 
-  /** Where a family account is shown: what Enter trades at which accounts, or why it trades at none. */
+  /** For the row of a family account: which accounts Enter trades at, and how much, or why at none. */
   const accounts = () => {
     const { order, refusal } = decide({ ...press, units: Number(quantity) });
     if (refusal) return refusal;
@@ -91,7 +91,7 @@ export const PositionPopover = <Mode extends PositionMode>({
       {...props}
       colour={useModeColours()[props.mode]}
       header={
-        // White is too faint on these grounds.
+        // White text is too faint on the popover's colours.
         <div style={{ color: '#000' }}>
           <PopoverHeaderInfo mode={props.mode} {...target} />
           {positionBroker.id !== primaryBroker.id && (

@@ -122,7 +122,7 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
           />
         </AccordionDetails>
       </Accordion>
-      {/* What the trader has just chosen to see has room at once. */}
+      {/* A newly chosen account or filter has room for all its rows at once. */}
       <StillPanels key={view} area={area} />
       <FilterSection brokerId={positionBroker.id} anchorEl={filterAnchor} setAnchorEl={setFilterAnchor} />
       <Suspense>
@@ -189,7 +189,7 @@ const ActionFilterSelect = ({ value, onChange }: ActionFilterSelectProps) => {
   );
 };
 
-/** What the shown positions are worth, how much is sold, and the way to take them along as a spreadsheet. */
+/** The value of the shown positions, the quantity that is sold, and the button that exports them as a spreadsheet. */
 const PositionValueSection = () => {
   const cache = useQueryClient();
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();

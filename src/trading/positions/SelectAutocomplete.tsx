@@ -10,25 +10,24 @@ export interface SelectOptions<Value> {
 }
 
 interface SelectAutocompleteProps<Value> {
-  /** Its accessible name. */
+  /** The accessible name of the button. */
   label: string;
   value: Value | null;
-  /** What stands for the value while the list is closed. */
+  /** What the button shows while the list is closed. */
   text: string;
-  /** Asked for when the list opens. */
+  /** Called when the list opens. */
   groups: () => readonly SelectOptions<Value>[];
   onChange: (value: Value) => void;
 }
 
-/** The chosen option stands in the middle of the list that opens. */
+/** Scrolls a list that opens until the chosen option stands in its middle. */
 const bringChoiceToMiddle = (list: HTMLElement | null) => {
   const choice = list?.querySelector<HTMLElement>('.Mui-selected');
   if (list && choice) list.scrollTop = choice.offsetTop - (list.clientHeight - choice.offsetHeight) / 2;
 };
 
 /**
- * A small pick-list for cells, which typing searches. A grid has hundreds of them: until one is opened, it is a button
- * and no more.
+ * A small pick-list for cells, which typing searches. A grid has hundreds of them, so a closed one is only a button.
  */
 export const SelectAutocomplete = <Value extends string | number>({
   label,

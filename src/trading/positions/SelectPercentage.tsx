@@ -28,11 +28,11 @@ import { useBulkPause } from './useBulkPause';
 
 const percentages = [5, 10, 20, 25, 33, 50, 67, 75, 100];
 
-/** Which sold positions a bulk action takes, or all of either side. */
+/** Which positions a bulk action takes: all, or only the sold calls or the sold puts. */
 export type ActionFilter = 'ALL' | 'CE' | 'PE';
 
 interface SelectPercentageProps {
-  /** Trading symbols of the ticked rows; without any, all that the filters leave is meant. */
+  /** Trading symbols of the ticked rows. If none is ticked, the buttons trade all positions that the filters leave. */
   selectedPositions: string[];
   actionFilter: ActionFilter;
 }
@@ -86,7 +86,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
   const trade = (action: 'Exit' | 'Add') => {
     const pause = pauses[action];
     const isExit = action === 'Exit';
-    // The trader's largest quantity holds back no exit.
+    // The trader's own largest quantity does not limit exits.
     if (!isExit && !isAllowed(quantity, 0)) return;
     if (isRefusedQuantity(quantity) || !pause.begin()) return;
     const order = { isFilterPositions: true, isPercentage, [isExit ? 'exitQty' : 'addQty']: quantity };

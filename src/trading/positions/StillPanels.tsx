@@ -8,7 +8,7 @@ const release = ({ style }: HTMLElement): void => {
   style.paddingBottom = '';
 };
 
-/** A grid keeps its height, and new rows fill the free room at its end. */
+/** Keeps a grid from shrinking, and lets new rows fill the free room at its end. */
 const hold = (grid: HTMLElement): void => {
   release(grid);
   grid.style.minHeight = `${grid.offsetHeight}px`;
@@ -32,15 +32,18 @@ const tellCutOff = (grid: HTMLElement): void => {
   else delete dataset.cutOff;
 };
 
-/** By then a pointer that is over a row is not on its way to another panel. */
+/** After this time, a pointer that is over a row is not on its way to another panel. */
 const AT_REST_MS = 1000;
 
-/** Answers what ends it. */
+/** Keeps the panels still while the pointer is near their rows. Answers a function that ends this. */
 const keepStill = (frame: HTMLElement, pointed: RefObject<Element | undefined>): (() => void) => {
   const held = new Set<HTMLElement>();
   /** The panel in which the pointer rests. */
   let restsIn: Element | null | undefined;
-  /** From that panel on; while the pointer moves only at the last that has any rows, which pushes none down. */
+  /**
+   * Lets the panels grow from the one on in which the pointer rests. While the pointer moves, only the last one that
+   * has rows may grow, because it pushes none down.
+   */
   const makeRoom = () => {
     const grids = [...frame.querySelectorAll<HTMLElement>('.ag-grid-viewport')];
     // The closed positions, where nothing trades at one press, give way unless the pointer is over them.
@@ -84,7 +87,7 @@ const keepStill = (frame: HTMLElement, pointed: RefObject<Element | undefined>):
   };
 };
 
-/** What is on the screen stays part of the page: one that became shorter would scroll back under the pointer. */
+/** Keeps the page long enough for what is on the screen: a shorter one would scroll back under the pointer. */
 const keepPageLong = (frame: HTMLElement): (() => void) => {
   const keep = () => {
     const { top, bottom } = frame.getBoundingClientRect();
@@ -99,8 +102,8 @@ const keepPageLong = (frame: HTMLElement): (() => void) => {
 };
 
 /**
- * No panel grows and pushes down the rows that the pointer is over or on its way to. What does not fit is counted in its title, and
- * shows once the pointer rests there or away from the rows.
+ * Keeps each panel from growing while that would push down rows that the pointer is over or on its way to. The panel's
+ * title counts the rows that do not fit. They show once the pointer rests in that panel or away from all rows.
  */
 export const StillPanels = ({ area }: { area: RefObject<HTMLElement | null> }) => {
   const pointed = useRef<Element>(undefined);

@@ -25,7 +25,7 @@ it('takes order, names and visibility from the saved layout, and the least width
     ['netQuantity', 'Qty', 90, false],
     ['gone', 'Gone', undefined, undefined],
   ]);
-  // Which option type comes first is no sort of the grid.
+  // The order of calls and puts is no sort of the grid.
   expect(gridColumns(columns).map(({ sort }) => sort)).toEqual([
     undefined,
     undefined,

@@ -23,8 +23,8 @@ export const loadSavedColumns = (
 };
 
 /**
- * What the columns need for their longest content, in place of their own least width: MIDCPNIFTY, a price of five
- * digits, a loss of seven. A screen of 1920 pixels just has everything in view.
+ * The widths that columns need for their longest content, used in place of their own least width: MIDCPNIFTY, a price
+ * of five digits, a loss of seven. With these widths, a screen of 1920 pixels just has everything in view.
  */
 const neededWidths: Record<string, number> = {
   instrument: 102,
@@ -50,7 +50,7 @@ const widthOf = ({ field, minWidth }: PositionColumn): number => neededWidths[fi
 const sumOfWidths = (columns: readonly PositionColumn[]): number =>
   columns.reduce((sum, column) => sum + widthOf(column), 0);
 
-/** The same for the grid, which knows no order of calls and puts. Columns share what it has left of its width. */
+/** The columns for the grid, which knows no order of calls and puts. They share the width that it has left. */
 export const gridColumns = (columns: readonly PositionColumn[]): GridColumn[] =>
   columns.map((column) => {
     const { sort, ...rest } = column;
@@ -78,7 +78,7 @@ const primaryOnly = [
   'actions',
 ];
 
-/** These stay in view while the others scroll; the first is kept longest where there is little room. */
+/** Columns that stay in view while the others scroll. Where there is little room, the first of them stays longest. */
 const pinnedRight = ['actions', 'addActions', 'moveAway', 'moveClose'];
 
 /** "Exit" may cover the fields of stop loss and target in a narrow grid, the other buttons may not. */
@@ -94,7 +94,7 @@ const pinsOf = (shown: readonly PositionColumn[], room: number): PositionColumn[
     });
 };
 
-/** The columns that the room holds fill it, so that no half column shows behind them. */
+/** Widens the columns that fit into the room until they fill it, so that no half column shows behind them. */
 const filledWidths = (columns: readonly PositionColumn[], room: number): Map<PositionColumn, number> => {
   const inSight = columns.filter((_, place) => sumOfWidths(columns.slice(0, place + 1)) <= room);
   let rest = room;
@@ -117,8 +117,8 @@ interface GridPlace {
 }
 
 /**
- * Which columns a grid shows, and which of them it pins to its right edge. Where it is too narrow for all, the buttons
- * stay at hand, but never at the cost of the figures that they are pressed for.
+ * Which columns a grid shows, and which of them it pins to its right edge. Where the grid is too narrow for all, the
+ * buttons stay in reach, but never cover the figures that the trader needs to press them.
  */
 export const arrangeColumns = (
   columns: readonly PositionColumn[],
@@ -138,7 +138,7 @@ export const arrangeColumns = (
     hide: isHidden(column),
     pinned: pins.includes(column) ? 'right' : null,
     width: widths.get(column) ?? widthOf(column),
-    // Columns share what the grid has left, but none may grow past the edge.
+    // Columns share the width that is left. Where the grid is too narrow, none grows, or it would reach past the edge.
     flex: isTooWide ? null : widthOf(column),
   }));
 };
@@ -148,7 +148,7 @@ export const useColumnStorage = (initial: PositionColumn[], settings: UserSettin
   const [columnDefs, setColumnDefs] = useState<PositionColumn[]>([]);
   const isLoaded = Boolean(settings);
   const saved = settings?.positions_table_columns;
-  // Other settings change while prices move, and a new list would undo what the user has dragged.
+  // Depends on this setting alone: others change while prices move, and would undo what the user has dragged.
   useEffect(() => {
     if (isLoaded) setColumnDefs(loadSavedColumns(initial, { positions_table_columns: saved }));
   }, [initial, isLoaded, saved]);

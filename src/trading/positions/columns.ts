@@ -22,7 +22,7 @@ export type GridColumn = ColDef<PositionGridRow>;
 /** A column of the sold and bought grids, together with what the user has changed of it. */
 export interface PositionColumn extends Omit<GridColumn, keyof SavedColumnEntry>, SavedColumnEntry {}
 
-/** What the cells of a grid show beside their rows. */
+/** What the cells of a grid need to know besides their rows. */
 export interface GridSurroundings {
   cache: QueryClient;
   /** The account whose positions are shown, and whether it is the primary one. */
@@ -32,13 +32,13 @@ export interface GridSurroundings {
 
 type Figure = (row: PositionGridRow, surroundings: GridSurroundings) => number;
 
-/** A cell that draws itself from its row. It must hear of every change of the row. */
+/** A cell that draws itself from its row. Its value is the whole row, so that the cell hears of every change. */
 const drawnBy = (cell: ComponentType<PositionCellProps>): Partial<GridColumn> => ({
   cellRenderer: whenSeen(cell),
   valueGetter: ({ data }) => data,
 });
 
-/** A figure that moves without the row: the grid asks for it when it sorts. */
+/** A figure that changes while its row stays the same. The grid asks for the figure when it sorts. */
 const sortedBy = (figure: Figure): Partial<GridColumn> => ({
   valueGetter: ({ data, context }) => (data ? figure(data, context) : 0),
   equals: () => false,
@@ -69,7 +69,7 @@ const byDate = (one: PositionGridRow | undefined, other: PositionGridRow | undef
 
 const number = { cellClass: 'number', headerClass: 'number' };
 const controls = { cellClass: 'controls', headerClass: 'centred' };
-/** These stay when their row scrolls out of view: a price that is being typed must not be lost. */
+/** Stop loss and target stay while their row is out of view, so that a half-typed price is not lost. */
 const protection = { ...controls, cellRenderer: SLTargetInput };
 const orders = { cellClass: 'controls divided', headerClass: 'centred divided' };
 

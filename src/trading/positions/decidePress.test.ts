@@ -5,7 +5,7 @@ const size = 65;
 const call = (strike: number) => `NIFTY 18AUG2026 CE ${strike}`;
 const press = { side: 'BUY', tradingSymbol: call(24_500) } as const;
 
-/** By units: what the shown account holds of the option, and the primary, and what each gets. */
+/** All in units: what the shown account and the primary hold of the option, and what each gets. */
 interface Case {
   multiplier: number;
   rounding?: Lots['rounding'];
@@ -18,30 +18,30 @@ interface Case {
 }
 
 it.each<Case>([
-  // What is typed is the shown account's copy.
+  // The shown account's copy is what was typed.
   { multiplier: 2, held: 390, heldByPrimary: 195, typed: 130, units: 65, unitsHere: 130 },
   { multiplier: 0.5, held: 130, heldByPrimary: 260, typed: 65, units: 130, unitsHere: 65 },
   { multiplier: 0.7, held: 455, heldByPrimary: 650, typed: 65, units: 130, unitsHere: 65 },
   { multiplier: 3, held: 0, typed: 195, units: 65, unitsHere: 195 },
-  // Where whole lots at the primary don't allow that, it is less, but no less than a lot there.
+  // Where whole lots at the primary do not allow that, the order is smaller, but at least one lot there.
   { multiplier: 2, held: 390, heldByPrimary: 195, typed: 195, units: 65, unitsHere: 130 },
   { multiplier: 2, held: 390, heldByPrimary: 195, typed: 65, units: 65, unitsHere: 130 },
   { multiplier: 2, held: 130, heldByPrimary: 65, typed: 65, units: 65, unitsHere: 130 },
-  // Rounded up it is a lot more, and rounded down no copy at all.
+  // Rounded up, the copy is one lot larger; rounded down, there is no copy at all.
   { multiplier: 0.7, rounding: 'upper', held: 0, typed: 65, units: 130, unitsHere: 130 },
   { multiplier: 0.7, rounding: 'upper', held: 0, typed: 130, units: 130, unitsHere: 130 },
-  // No more than there is, here or at the primary.
+  // A press closes no more than is held, here or at the primary.
   { multiplier: 2, held: 390, heldByPrimary: 650, typed: 780, units: 195, unitsHere: 390 },
   { multiplier: 0.5, held: 65, heldByPrimary: 65, typed: 65, units: 65, unitsHere: 65 },
-  // All is all: of 195 at the half the account has got one lot, and would get none for the last.
+  // All here is all at the primary: of its 195 units an account at half size copies one lot, and none for the last.
   { multiplier: 0.5, held: 65, heldByPrimary: 195, typed: 65, units: 195, unitsHere: 65 },
   { multiplier: 0.5, held: 65, heldByPrimary: 260, typed: 65, units: 130, unitsHere: 65 },
   { multiplier: 2, held: 325, typed: 325, units: 195, unitsHere: 325 },
-  // The primary's last lot would take all with it, also what the account holds beyond its copy.
+  // An exit of the primary's last lot would close all at the account, also what it holds beyond its copy.
   { multiplier: 2, held: 390, heldByPrimary: 65, typed: 65, units: 65, unitsHere: 65, isAlone: true },
   { multiplier: 1, held: 390, heldByPrimary: 130, typed: 325, units: 325, unitsHere: 325, isAlone: true },
   { multiplier: 2, held: 390, heldByPrimary: 65, typed: 390, units: 65, unitsHere: 390 },
-  // What the primary has no part in.
+  // Positions in which the primary has no part.
   { multiplier: 2, held: 390, heldByPrimary: 0, typed: 65, units: 65, unitsHere: 65, isAlone: true },
   { multiplier: 0, held: 130, heldByPrimary: 130, typed: 195, units: 130, unitsHere: 130, isAlone: true },
 ])(

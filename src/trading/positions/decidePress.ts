@@ -1,23 +1,23 @@
 import { type CopyTerms, multiplierOf, symbolAtPrimary } from '../../execution';
 import { readSymbol, roundToLot, type Side, type TradingSymbol } from '../../model';
 
-/** A key or a button on a row, in the terms of the account that is shown. */
+/** A key or a button pressed on a row, in the options and units of the account that is shown. */
 export interface Press {
   side: Side;
   tradingSymbol: TradingSymbol;
-  /** Where the position is to move, if that is what it does. */
+  /** The option to which the press moves the position; absent when it moves none. */
   target?: TradingSymbol;
   units: number;
-  /** What the row has for it to close, in units: nothing where it opens more. */
+  /** Units that the row has for the press to close; 0 when the press opens more. */
   held: number;
 }
 
-/** What counts of a family account's place in the family. */
+/** What `decidePress` has to know of a family account and of the primary. */
 export interface FamilyPlace {
   terms: CopyTerms;
-  /** What the primary has to close of the option that the account copies, in units. Absent where nobody knows. */
+  /** Units that the primary can close of the option that the account copies. Absent while nobody knows. */
   heldByPrimary?: number;
-  /** What copies can close at the account, in units, where its row shows more: with "Day Wise" also what it has carried. */
+  /** Units that orders for all accounts can close, if the row shows more: with "Day Wise" also what was carried. */
   heldForCopies?: number;
 }
 
@@ -30,15 +30,16 @@ export interface Lots {
 export interface PressedOrder extends Pick<Press, 'side' | 'tradingSymbol' | 'target' | 'units'> {
   isExit: boolean;
   isAlone: boolean;
-  /** What the shown account gets of it. */
+  /** Units that the shown account gets. */
   unitsHere: number;
-  /** Its own exit, where all that its row shows is to be closed and a copy leaves some of it. */
+  /** A further exit at the shown account alone, if the press closes its whole row and the copy leaves some of it. */
   beside?: PressedOrder;
 }
 
 /**
- * What is typed on a family account's row is what that account gets, as near as whole lots allow. The keys trade at all accounts,
- * and these copy the primary: so that is ordered there of which the shown account's copy is what was typed.
+ * Decides what a press on a family account's row orders. That account gets what was typed, as nearly as whole lots
+ * allow. All accounts copy the primary, so the order is sized for the primary: the shown account's copy of it is what
+ * was typed.
  */
 export const decidePress = (
   { held, ...press }: Press,
@@ -54,16 +55,16 @@ export const decidePress = (
   const alone = { ...press, isExit, isAlone: true, units, unitsHere: units };
   if (isExit && (!multiplier || !heldByPrimary)) return alone;
 
-  // A copy of less than a lot is none.
+  // No account gets a copy of less than a lot.
   const copyOf = (ordered: number) =>
     ordered * multiplier < size ? 0 : Math.min(toLots(rounding, ordered * multiplier), most);
   const more = toLots('upper', units / multiplier);
   const less = toLots('lower', units / multiplier);
   const share = copyOf(more) > units && copyOf(less) > 0 ? less : more;
   const unitsHere = copyOf(share);
-  // The primary's last exit takes all of an account, also what that holds beyond its copy.
+  // The primary's last exit of an option closes all that each account holds, also what is beyond its copy.
   if (isExit && share >= heldByPrimary && unitsHere < held) return alone;
-  // All of it is all at the primary, too, unless that holds enough beyond it for another copy.
+  // An exit of the whole row also closes all at the primary, unless the rest there is enough for another copy.
   const isLast = isExit && unitsHere === held && (heldByPrimary - share) * multiplier < size;
   const isBeyondCopies = isExit && unitsHere > heldForCopies;
   const beside = isBeyondCopies && unitsHere === held && !press.target ? alone : undefined;

@@ -11,7 +11,7 @@ const rounded = (figure: number): number => Math.round(figure * 100) / 100 || 0;
 interface PricedPosition {
   row: PositionsStoryRow;
   price: number;
-  /** What an open position has brought so far; 0 when that is not known. */
+  /** The profit or loss of an open position; 0 when that is not known. */
   mtm: number;
 }
 

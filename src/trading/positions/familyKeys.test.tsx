@@ -88,7 +88,7 @@ it.each<Scene>([
     primaryThen: { 24500: -130 },
     doubleThen: { 24500: -260 },
   },
-  // No more than the row has: the others close their share of that.
+  // A press closes no more than the row has, and the other accounts close their share of that.
   { mode: 'buy', typed: 780, copyTo: 0, before: -650, primaryThen: { 24500: -455 }, doubleThen: {} },
   {
     mode: 'moveAway',
@@ -99,7 +99,7 @@ it.each<Scene>([
     doubleThen: { 24600: -390 },
   },
   { mode: 'moveAway', typed: 390, copyTo: 0, before: 0, primaryThen: {}, doubleThen: { 24550: -390 } },
-  // What it alone holds is closed, or moved, there alone, and no more of it than was typed.
+  // What only the family account holds is closed, or moved, there alone, and no more of it than was typed.
   { mode: 'buy', typed: 65, copyTo: 1, before: 0, primaryThen: {}, doubleThen: { 24550: -325 } },
   {
     mode: 'moveAway',

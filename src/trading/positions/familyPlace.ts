@@ -16,8 +16,8 @@ import {
 import type { FamilyPlace, Press, PressedOrder } from './decidePress';
 
 /**
- * What an account has for a press to close once its orders have filled: one shows that later than another. Exits on their way
- * may close all of it.
+ * Units that a press can close at an account, with the orders on their way counted as filled: some accounts show fills
+ * later than others. Exits on their way do not count if they may close everything.
  */
 export const leftToClose = (
   cache: QueryClient,
@@ -30,7 +30,7 @@ export const leftToClose = (
   return leaving < opened ? opened - leaving : opened;
 };
 
-/** The same by the rows of its story. */
+/** What a press can close at an account, by the rows of its story. */
 const leftIn = (
   rows: readonly PositionsStoryRow[],
   cache: QueryClient,
@@ -41,12 +41,12 @@ const leftIn = (
   return leftToClose(cache, accountId, { ...press, held: Math.max(0, press.side === 'BUY' ? -net : net) });
 };
 
-/** What the primary has for a press on a family account's row to close; nothing while nobody knows. */
+/** Units that the primary has to close for a press on a family account's row; nothing while nobody knows. */
 const heldByPrimary = (cache: QueryClient, primaryId: number, press: Press): number | undefined => {
   const rows = cache.getQueryData(positionsStoryKey(primaryId))?.data;
   if (!rows) return undefined;
   const held = leftIn(rows, cache, primaryId, press);
-  // One that takes no orders need not hold what the others do.
+  // A primary that takes no orders need not hold what the other accounts hold.
   const isIdle = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
   return isIdle && held === 0 ? undefined : held;
 };
@@ -66,7 +66,10 @@ export const familyPlaceOf = (
   };
 };
 
-/** Why the family account on whose row it is would get nothing of an order. Its exit stops it, and then switches it off. */
+/**
+ * Why the family account on whose row the press was gets nothing of the order. An exit of the whole account first stops
+ * it, and then switches it off.
+ */
 export const whyLeftOut = (
   cache: QueryClient,
   account: BrokerAccount,

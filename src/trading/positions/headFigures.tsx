@@ -28,7 +28,7 @@ const Figure = ({ label, children, gain }: FigureProps) => (
   </Typography>
 );
 
-/** Keeps room for the paise that it leaves out: a head that broke into two lines at a tick would move every row. */
+/** An amount with room for the paise left out: a head that broke into two lines at a tick would move every row. */
 const Rupees = ({ amount }: { amount: number }) => {
   const text = indianCurrencyFormatter(amount);
   const digits = text.split('.')[1]?.length ?? 0;
@@ -39,7 +39,7 @@ const Figures = ({ children }: { children: ReactNode }) => (
   <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>{children}</Box>
 );
 
-/** What positions have brought, open and closed. An open one without a price counts nothing. */
+/** The profit or loss of positions, open and closed. An open one without a price counts as 0. */
 const sumMtm = (cache: QueryClient, rows: readonly PositionsStoryRow[]): number =>
   rows.reduce((sum, row) => {
     if (!row.marketFeedId) return sum;
@@ -48,12 +48,12 @@ const sumMtm = (cache: QueryClient, rows: readonly PositionsStoryRow[]): number 
     return price > 0 ? sum + unrealizedMtm(row, price) : sum;
   }, 0);
 
-/** What the positions that the filter leaves have brought. */
+/** The profit or loss of the positions that the filter leaves. */
 export const FilterMTMSection = () => {
   const cache = useQueryClient();
   const { positionBroker } = useInstrumentStoreContext();
   const rows = useShownPositions(positionBroker.id);
-  // It moves every second while prices do, and so does the sum.
+  // The account's MTM changes every second while prices do, and each change has this sum drawn anew.
   useMtmData(positionBroker.id);
   const mtm = sumMtm(cache, rows);
   return mtm === 0 ? (

@@ -1,10 +1,10 @@
 import { defaultFilters, getExpiryFilterKey, type PositionsStoryRow } from '../../model';
 import { type ExpiryFilters, isLegacyExpiryFilterKey } from '../../model/page';
 
-/** Which positions the screen shows. What is not named is shown. */
+/** Which positions the screen shows. An underlying or expiry without an entry is shown. */
 export interface ShownPositions {
   instrumentFilters: Record<string, boolean>;
-  /** By `getExpiryFilterKey`. */
+  /** The keys come from `getExpiryFilterKey`. */
   expiryFilters: ExpiryFilters;
 }
 
@@ -32,11 +32,11 @@ const keysOf = (held: readonly HeldUnderlying[]): string[] =>
 const setAll = (names: readonly string[], isShown: boolean): Record<string, boolean> =>
   Object.fromEntries(names.map((name) => [name, isShown]));
 
-/** Whether each held expiry has a filter of its own, in the present form. */
+/** Whether each held expiry has a filter of its own, and no filter has a key of the old form. */
 export const isExpiryFilterComplete = (filters: ExpiryFilters, held: readonly HeldUnderlying[]): boolean =>
   keysOf(held).every((key) => key in filters) && !Object.keys(filters).some(isLegacyExpiryFilterKey);
 
-/** Every held contract by name, as the user has set it or shown. */
+/** Adds each held contract to the filters: as the user has set it, or as shown. */
 export const withHeld = (
   { instrumentFilters, expiryFilters }: ShownPositions,
   held: readonly HeldUnderlying[],
@@ -70,7 +70,7 @@ export const stateOfAll = (shown: ShownPositions, held: readonly HeldUnderlying[
   return states.some(Boolean) ? 'mixed' : 'off';
 };
 
-/** An underlying of which no expiry is shown counts as shown all the same. */
+/** An underlying counts as shown even when none of its expiries is. */
 export const stateOfUnderlying = (
   { instrumentFilters, expiryFilters }: ShownPositions,
   { instrument, expiries }: HeldUnderlying,
@@ -88,7 +88,7 @@ export const switchAll = (shown: ShownPositions, held: readonly HeldUnderlying[]
   };
 };
 
-/** An underlying takes all its expiries along. */
+/** Shows or hides an underlying with all its expiries. */
 export const switchUnderlying = (shown: ShownPositions, held: HeldUnderlying): ShownPositions => {
   const isShown = !shown.instrumentFilters[held.instrument];
   return {

@@ -2,7 +2,7 @@ import type { OrderLeg } from '../../execution';
 import { readSymbol, type TradingSymbol } from '../../model';
 import type { TableType } from '../records';
 
-/** What moves a position to another strike. The purchase goes first: it frees margin, or takes none. */
+/** The two orders that move a position to another strike. The purchase goes first: it frees margin, or takes none. */
 export const shiftLegs = (
   tableType: TableType,
   position: TradingSymbol,

@@ -41,7 +41,7 @@ vi.mock('../../model/instruments/instrumentFiles', () => {
 });
 
 const position = positionOf('NIFTY 18AUG2026 CE 24500', -130, {
-  // Another broker's than that of the feed.
+  // The id at another broker than that of the feed.
   instrumentId: 9_000_001,
   moveAwayTradingSymbol: 'NIFTY 18AUG2026 CE 24550',
   closeAwayTradingSymbol: 'NIFTY 18AUG2026 CE 24450',
@@ -108,7 +108,7 @@ it('orders nothing by a button whose quantity is 0', async () => {
   expect([buy, placeLegs].flatMap(({ mock }) => mock.calls)).toEqual([]);
 });
 
-/** As a stop loss leaves it. */
+/** Halves the position, as a stop loss does. */
 let showHalf: () => void;
 const Popover = () => {
   const [isOpen, setIsOpen] = useState(false);

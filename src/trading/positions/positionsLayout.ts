@@ -1,21 +1,21 @@
 import { alpha, type SxProps, styled, type Theme } from '@mui/material/styles';
 import { brand, derivativeFont, green, orange, red } from '../../ui/page';
 
-/** A button of the order cells: quiet until the pointer is on it. Sixty rows have nearly a thousand of them. */
+/** A button of the order cells. It is pale until the pointer is on it, because sixty rows have nearly a thousand. */
 const orderButton = (colour: string) => ({
   color: colour,
   backgroundColor: alpha(colour, 0.1),
   '&:hover:not(:disabled)': { color: '#fff', backgroundColor: colour },
 });
 
-/** Around a positions grid. One rule for all cells: a style of its own for each would cost every row. */
+/** The area around a positions grid. One rule styles all cells: a style for each would slow down every row. */
 export const PositionsArea = styled('div')(({ theme }) => {
   const { mode, divider } = theme.palette;
   return {
     '& .ag-header-cell.number .ag-header-cell-label': { justifyContent: 'flex-end', textAlign: 'right' },
     '& .ag-header-cell.centred .ag-header-cell-label': { justifyContent: 'center' },
     '& .ag-sort-order': { display: 'none' },
-    // The grid's own mark goes by row number.
+    // The grid's own focus mark goes by row number, and may stand on another row than the focus.
     '& .ag-cell:focus-within': { outline: `1px solid ${brand[500]}`, outlineOffset: -1 },
     '& .ag-cell.number': { textAlign: 'right' },
     '& .ag-cell.strong': { fontWeight: 700 },
@@ -45,7 +45,7 @@ export const PositionsArea = styled('div')(({ theme }) => {
     '& .ag-header-cell': { paddingInline: 8, fontSize: 12, lineHeight: 1.2 },
     '& .ag-header-cell[col-id=derivativeType]': { paddingInline: 2, fontSize: 11, whiteSpace: 'nowrap' },
     '& .ag-cell:not(.controls)': { paddingInline: 7 },
-    // As tall as its rows, also with few of them.
+    // The grid is as tall as its rows, also with few of them.
     '& .ag-grid-scrolling-rows': { minHeight: 38 },
     '& .controls button:disabled': { opacity: 0.35, cursor: 'default' },
     '& .Exit': orderButton(red.E1(mode)),

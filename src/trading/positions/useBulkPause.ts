@@ -6,8 +6,8 @@ import { usePause } from './usePause';
 const PAUSE = 1;
 
 /**
- * The pause of a button that acts on the ticked rows, or on all when none is ticked. The last ticked row may go by
- * itself, closed by its stop loss perhaps: whoever is about to press must not trade everything instead.
+ * The pause of a button that acts on the ticked rows, or on all when none is ticked. It also begins when the last
+ * ticked row vanishes, closed by its stop loss perhaps: a press meant for that row must not trade everything.
  */
 export const useBulkPause = (name: string, hasSelection: boolean) => {
   const { isPaused, begin, end } = usePause(name);
@@ -19,7 +19,6 @@ export const useBulkPause = (name: string, hasSelection: boolean) => {
     }
     hadSelection.current = hasSelection;
   });
-  // The selection is what it follows.
   useWhenChanged([hasSelection], () => follow(), useLayoutEffect);
   return { isPaused, begin: () => begin(PAUSE), end };
 };

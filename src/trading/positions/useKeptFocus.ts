@@ -4,7 +4,10 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { TradingSymbol } from '../../model';
 import { shownRows } from '../grid/gaps';
 
-/** The grid knows its focus by row number, which the next fill gives to another position. A cell stays with its own. */
+/**
+ * The cell that had the keyboard focus last. The grid only remembers its row number, which the next fill gives to
+ * another position, but the cell stays with its own.
+ */
 export const useLastFocusedCell = (area: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> => {
   const cell = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -20,14 +23,14 @@ export const useLastFocusedCell = (area: RefObject<HTMLElement | null>): RefObje
 
 export const rowIdOf = (cell: Element): string => cell.closest('.ag-row')?.getAttribute('row-id') ?? '';
 
-/** By then the broker has carried out the exit, or refused it. */
+/** By this time the broker has carried out the exit, or refused it. */
 const EXITING_FOR_MS = 5000;
 
 /**
- * When he has closed the last row by the keyboard, the row above takes over, in the same column. So one position after the
- * other can be closed without a hand on the mouse. Whoever types or has clicked elsewhere by then is left alone, and so is
- * he whose row a stop loss or a rule has closed: his next key is meant for that. Answers a function that is to be told which
- * position a key closes.
+ * When the trader has closed the last row by a key, the row above gets the focus, in the same column, so that he can
+ * close one position after the other without the mouse. It gets none if he is typing or has clicked elsewhere by then,
+ * nor if a stop loss or a rule has closed the row: his next key is meant for that row. Answers a function that has to
+ * be told which position a key closes.
  */
 export const useKeptFocus = (
   api: GridApi | null,
@@ -37,7 +40,7 @@ export const useKeptFocus = (
   const closedByKey = useRef({ tradingSymbol: '', at: 0 });
   const [heir, setHeir] = useState<{ column: string }>();
 
-  // A cell of the chain is selected without taking the keyboard, and the next F1 is meant for it.
+  // A click into the chain selects a cell there but leaves the focus here, and the next F1 is meant for the chain.
   useEffect(() => {
     const forget = ({ target }: PointerEvent) => {
       const place = target as Element;
@@ -62,7 +65,7 @@ export const useKeptFocus = (
     });
   }, [api, focused]);
 
-  // Only when the row is off the page: a field in it that lost the keyboard would save what is half typed.
+  // The focus waits until the row has left the page: a field that lost it earlier would save what is half typed.
   useEffect(() => {
     if (!api || !heir || document.activeElement !== document.body) return;
     const last = shownRows(api).at(-1)?.rowIndex;

@@ -3,7 +3,7 @@ import { findNearestMultiple, type TradingSymbol } from '../../model';
 import { useOrderStoreContext } from '../../model/page';
 import { useContractDetails } from './useContractDetails';
 
-/** The order quantity in whole lots of this option, as it is traded: the selected contract may have others. */
+/** The order quantity in whole lots of this option: the selected contract, for which it is set, may have other lots. */
 export const useOrderQuantityFor = (tradingSymbol: TradingSymbol): number => {
   const cache = useQueryClient();
   const { orderQuantity } = useOrderStoreContext();

@@ -7,15 +7,15 @@ import { useWhenChanged } from '../../model/page';
 const pausesOn = perPage(() => new Map<string, number>());
 
 /**
- * Keeps a second press of a button out for a while. The name tells the buttons apart: a cell goes when its row scrolls
- * out of view, and is still paused when it comes back.
+ * Ignores a second press of a button for a while. The pause is kept under the button's name: a cell goes when its row
+ * scrolls out of view, and is still paused when it comes back.
  */
 export const usePause = (name: string) => {
   const cache = useQueryClient();
   const pauses = pausesOn(cache);
   const rest = () => (pauses.get(name) ?? 0) - performance.now();
   const [isPaused, setIsPaused] = useState(() => rest() > 0);
-  // `rest` tells the time, and is always the same.
+  // `rest` only reads the clock, so the effect need not run again for it.
   useWhenChanged([isPaused], () => {
     if (!isPaused) return;
     let timer: ReturnType<typeof setTimeout>;

@@ -18,9 +18,9 @@ export const closingSide = { Sold: 'BUY', Bought: 'SELL' } as const;
 interface PositionShift {
   position: PositionActions;
   direction: ShiftDirection;
-  /** Empty or absent where no strike lies there. */
+  /** Empty or absent if there is no strike in that direction. */
   target?: TradingSymbol;
-  /** In units. More than the position has is as much as it has. */
+  /** In units. More than the position has counts as all of it. */
   quantity: number;
   logContext: LogContext;
 }
@@ -41,7 +41,7 @@ export const usePositionOrders = () => {
   };
   const whyExiting = () => (cache.getQueryData(isExitTriggredKey) ? 'exit is triggered' : undefined);
 
-  /** Nothing, and a notice, for no quantity, or for a contract whose lot size is not known. */
+  /** Rounds an order to whole lots. Answers nothing, with a notice, when the quantity is 0 or the lot size unknown. */
   const toWholeLots = ({ tradingSymbol, units }: PressedOrder): number | undefined => {
     if (isRefusedQuantity(units)) return undefined;
     const { LotSize } = contractOf(tradingSymbol);
@@ -66,7 +66,7 @@ export const usePositionOrders = () => {
     return true;
   };
 
-  /** Buys or sells on a row that has `held` units for that to close. Answers whether an order leaves. */
+  /** Buys or sells on a row, which has `held` units that this order can close. Answers whether an order leaves. */
   const trade = (
     side: Press['side'],
     tradingSymbol: TradingSymbol,
@@ -103,7 +103,7 @@ export const usePositionOrders = () => {
       return;
     }
     const legs = shiftLegs(tableType, tradingSymbol, target, quantity);
-    // Half of a hedge would be gone where the new strike has room for the other half alone.
+    // If the limits left room for only half of the quantity at the new strike, half of a hedge would be gone.
     const limited = limitRefusal(cache, legs, isAlone ? positionBroker : undefined);
     if (limited) {
       enqueueSnackbar(`${limited}. Nothing was moved.`, { variant: 'error' });

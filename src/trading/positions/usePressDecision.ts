@@ -18,7 +18,7 @@ export const usePressDecision = () => {
   const contractOf = useContractDetails();
   return (press: Press): Decision => {
     if (positionBroker.id === primaryBroker.id) {
-      // More than there is to close is to open the other side.
+      // A press for more units than the row holds opens the other side.
       const isExit = press.held > 0 && press.units <= press.held;
       return { order: { ...press, isExit, isAlone: false, unitsHere: press.units } };
     }

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { passesFilters } from '../../execution/page';
 import { useOrderStoreContext, usePositionStories } from '../../model/page';
 
-/** Names what the trader has chosen to see: with another account or filter it is another view. */
+/** Names what the trader has chosen to see. The name changes with the account and with the filters. */
 export const usePositionsView = (accountId: number): string => {
   const { instrumentFilters, expiryFilters } = useOrderStoreContext();
   const filters = Object.entries({ ...instrumentFilters, ...expiryFilters });

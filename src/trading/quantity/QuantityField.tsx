@@ -1,7 +1,7 @@
 import TextField, { type TextFieldProps } from '@mui/material/TextField';
 import type { KeyboardEvent } from 'react';
 
-/** A wheel turned above a field that has the focus would change what is ordered. */
+/** Ignores the mouse wheel above a field that has the focus, where it would change what is ordered. */
 export const ignoreWheel = (input: HTMLInputElement | null) => {
   const onWheel = (event: WheelEvent) => {
     if (document.activeElement === input) event.preventDefault();
@@ -17,10 +17,10 @@ const takeDigitsOnly = (event: KeyboardEvent) => {
 
 interface QuantityFieldProps extends Omit<TextFieldProps, 'slotProps' | 'type' | 'onChange'> {
   value: string;
-  /** The arrows step by it. */
+  /** The field's arrows step by one lot. */
   lotSize: number;
   max?: number;
-  /** The accessible name, where there is no label. */
+  /** The accessible name, for a field without a label. */
   name?: string;
   onEdit: (text: string) => void;
 }
@@ -32,7 +32,7 @@ export const QuantityField = ({ lotSize, max, name, onEdit, sx, ...props }: Quan
     onKeyDown={takeDigitsOnly}
     {...props}
     type="number"
-    // The browser draws the arrows, and must know on which ground.
+    // The browser draws the arrows, and has to know whether the background is dark.
     sx={[({ palette }) => ({ colorScheme: palette.mode }), ...(Array.isArray(sx) ? sx : [sx])]}
     onChange={({ target }) => onEdit(target.value)}
     slotProps={{ htmlInput: { ref: ignoreWheel, min: 0, max, step: lotSize, 'aria-label': name } }}

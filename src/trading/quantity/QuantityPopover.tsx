@@ -11,7 +11,7 @@ interface QuantityPopoverProps<Mode extends string> {
   mode: Mode;
   /** The mode that each key switches to: "F1" to "buy". */
   modeKeys: Readonly<Record<string, Mode>>;
-  /** The ground, which tells the modes apart. */
+  /** The background colour, which tells the modes apart. */
   colour: string;
   /** What is traded. */
   header: ReactNode;
@@ -23,11 +23,11 @@ interface QuantityPopoverProps<Mode extends string> {
   /** Enter, with a quantity above 0 in the field. `onClose` follows. */
   onConfirm: (quantity: number) => void;
   onClose: () => void;
-  /** Leaves the keyboard to the page afterwards, in place of the element that had it before. */
+  /** After closing, the keyboard focus does not go back to the element that had it before. */
   disableRestoreFocus?: boolean;
 }
 
-/** For those who go on from the field with the tab key, or have the page read to them. */
+/** Hides a button that is only there for the tab key and for screen readers. */
 const unseen = { width: 0, height: 0, padding: 0, border: 0, marginLeft: -8, opacity: 0 };
 
 const takeKeyboard = (input: HTMLInputElement | null): void => {
@@ -59,13 +59,13 @@ export const QuantityPopover = <Mode extends string>({
     isConfirmed.current = false;
     isEdited.current = false;
     takeKeyboard(field.current);
-    // The grid may have taken the keyboard back. What has been typed since is not selected, or it would be lost.
+    // The grid may have taken the focus back. Text typed since is not selected, or the next key would replace it.
     const frame = requestAnimationFrame(() => !isEdited.current && takeKeyboard(field.current));
     return () => cancelAnimationFrame(frame);
   };
   useWhenChanged([anchor, mode], beginQuantity, useLayoutEffect);
 
-  // The field comes a drawing later than the popover, and a fast hand types before the next frame.
+  // The field is drawn later than the popover, and takes the focus at once: a fast hand types before the next frame.
   const attachField = useCallback((input: HTMLInputElement | null) => {
     field.current = input;
     takeKeyboard(input);

@@ -1,8 +1,8 @@
 let isLeft = false;
 
 /**
- * The order quantity's field is left without one, and shows the last one again. The press that has taken the focus away
- * was not meant for that: it counts as one without a quantity, until the next press or key.
+ * Called when the field of the order quantity is left empty, and shows the last quantity again. The press that took the
+ * focus away was not meant for that one: it counts as one without a quantity, until the next press or key.
  */
 export const leaveEmpty = (): void => {
   isLeft = true;

@@ -132,7 +132,7 @@ test('drops its schedules when there has been no position for five seconds', asy
   await hold([], 1500);
   expect(page.text()).not.toContain('Exit 25% at');
   expect(page.text()).toContain('the primary account was flat: 25% at 02:00:00 PM');
-  // It fades by the same clock.
+  // The notice fades by the same clock.
   await vi.waitFor(() => expect(page.text()).not.toContain('have ended with the reload'));
   expect(isKept()).toBe(false);
 });

@@ -57,7 +57,7 @@ export const TimeBasedExitAll = () => {
           <Button
             aria-label={`Schedule Exit ${percentage}%`}
             variant={exits.schedules[percentage] ? 'contained' : 'outlined'}
-            // There he takes it back while it is being tried.
+            // The trader can also cancel a scheduled exit while it is being tried.
             disabled={!isDue(exits.schedules[percentage]) && (isHeldBack(percentage) || exits.isCoolingDown)}
             onClick={({ currentTarget }) => setPicker({ percentage, anchor: currentTarget })}
             sx={{ px: 0, '&.MuiButtonGroup-grouped': { minWidth: 26 } }}

@@ -11,7 +11,7 @@ export const isDue = (moment = Number.NaN): boolean => moment <= now();
 const INDIA_AHEAD_MS = 5.5 * 3_600_000;
 const dayInIndia = (moment: number) => utcDay(moment + INDIA_AHEAD_MS);
 
-/** It was meant for a day that has passed: the page was left open, or the machine has slept. */
+/** Whether a scheduled exit was meant for a day that has passed: the page was left open, or the machine has slept. */
 export const isOfAnotherDay = (moment: number): boolean =>
   isDue(moment) && dayInIndia(moment) !== dayInIndia(now());
 

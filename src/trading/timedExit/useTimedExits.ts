@@ -15,22 +15,22 @@ import {
 } from './schedules';
 
 const lasting = { variant: 'warning', persist: true } as const;
-/** The notice of the page before, which goes once nothing is open. */
+/** Key of the notice that the last page has left. This page closes it once nothing is open. */
 const ENDED_BY_RELOAD = 'scheduled exits ended by a reload';
 
-/** The clock is asked again and again: it may be set, or the machine may have slept. */
+/** Milliseconds between looks at the clock: one long timer would miss a clock that is set, or a machine that slept. */
 const LOOK_AGAIN = 100;
 /** Seconds in which a second press does not count, however soon or late the brokers answer the first. */
 const PAUSE = 1;
 
-/** Keeps presses back after an exit: for a moment the buttons are off, then a notice answers until the delay ends. */
+/** After an exit, the buttons are off for a moment. Then a press only brings a notice, until the delay ends. */
 const useExitDelay = (name: string) => {
   const cache = useQueryClient();
   const delay = usePause(`${name}, delayed`);
   const moment = usePause(name);
   const seconds = () => setting(cache.getQueryData(userSettingsKey), 'order_action_cooldown');
 
-  /** Whether the press counts; it then keeps back those after it. */
+  /** Answers whether the press counts. If so, it holds back the presses after it. */
   const begin = (button: string): boolean => {
     if (delay.begin(seconds())) return moment.begin(PAUSE);
     const reason = `"Order Action Delay(s)" holds it back for ${seconds()} s after an exit.`;
@@ -51,10 +51,10 @@ export const useTimedExits = () => {
   const exitShare = useExitShare();
   const exitAsScheduled = useScheduledExit();
   const afterAny = useExitDelay('exit of a share');
-  /** Only its own last press keeps "Exit 100%" back: a part of the book must not stand in the way of the whole. */
+  /** Only its own last press holds back "Exit 100%": an exit of a part must not delay an exit of everything. */
   const afterWhole = useExitDelay('exit of everything');
   const [schedules, setSchedules] = useState<Schedules>({});
-  /** The same at this moment: an exit ends with its schedule, also before that is drawn. */
+  /** The schedules as they are at this moment, also before they are drawn: an exit ends at once with its schedule. */
   const standing = useRef<Schedules>({});
   const keep = (present: Schedules) => {
     standing.current = present;
@@ -112,7 +112,7 @@ export const useTimedExits = () => {
     addEventListener('pagehide', tell);
     return () => removeEventListener('pagehide', tell);
   }, [scheduled]);
-  // Whoever signs out leaves the dashboard, and at once the page is loaded anew.
+  // Signing out leaves the dashboard, and at once the page is loaded anew. The notice has to outlast that.
   const tellLeft = useEffectEvent(() => {
     if (scheduled) tellUntilClosed(`Scheduled exits have ended with the dashboard: ${scheduled}`, 'warning');
   });

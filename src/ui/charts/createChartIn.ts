@@ -22,10 +22,10 @@ export const createChartIn = (
     ...options,
   });
 
-  /** The library paints at once only for another size than its own. That is always even, so an odd one does. */
+  /** The chart library paints at once only for a new size. Its own height is always even, so an odd one is new. */
   const paintNow = () => chart.resize(size.width, size.height | 1, true);
 
-  /** Its screenshot never returns while a change of the time scale waits to be painted. */
+  /** Paints before the screenshot, which never returns while a change of the time scale waits to be painted. */
   const picture = (): HTMLCanvasElement => {
     paintNow();
     return chart.takeScreenshot();

@@ -53,7 +53,7 @@ export const drawMtm = (box: HTMLElement, theme: Theme): MtmDrawing => {
     timeScale: {
       timeVisible: true,
       secondsVisible: true,
-      // The titles of the two lines would cover the newest points.
+      // Room for the titles of the two lines, which would cover the newest points.
       rightOffsetPixels: 124,
       tickMarkFormatter: formatTime,
       tickMarkMaxCharacterLength: formatIST(0).length,

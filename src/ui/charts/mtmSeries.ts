@@ -30,7 +30,7 @@ const lower = (low: MtmBucket | undefined, later: MtmBucket | undefined) =>
 export class MtmSeries {
   readonly buckets: MtmBucket[] = [];
   readonly #seconds: number;
-  /** Without the last bucket, whose value may still change. */
+  /** High and low without the last bucket, whose value may still change. */
   #high?: MtmBucket;
   #low?: MtmBucket;
 
@@ -53,13 +53,13 @@ export class MtmSeries {
     return lower(this.#low, this.last);
   }
 
-  /** As a share caption takes them. */
+  /** High and low with their times, as a share caption takes them. */
   get extremes() {
     const { high, low } = this;
     return { high: high?.value, highTime: high?.time, low: low?.value, lowTime: low?.time };
   }
 
-  /** The point lies in the last bucket or after it. Answers that bucket. */
+  /** Adds a point, which has to lie in the last bucket or after it. Answers the bucket of the point. */
   add({ timestamp, mtm }: MtmPoint): MtmBucket {
     const bucket = { time: bucketOf(timestamp, this.#seconds), value: inPaise(mtm) };
     if (this.last?.time === bucket.time) this.buckets.pop();

@@ -5,7 +5,7 @@ const asPng = (picture: HTMLCanvasElement): Promise<Blob> =>
     picture.toBlob((png) => (png ? resolve(png) : reject(new Error('The picture is empty.'))), 'image/png'),
   );
 
-/** `view` is the window in which the user has asked for it: only the one with the focus may use the clipboard. */
+/** `view` is the window in which the user asks for the copy: only the one with the focus may use the clipboard. */
 export const copyPicture = async (picture: HTMLCanvasElement, view: Window = window): Promise<void> =>
   view.navigator.clipboard.write([new ClipboardItem({ 'image/png': await asPng(picture) })]);
 

@@ -30,8 +30,8 @@ const waitingNotices = (
 );
 
 /**
- * The notice queue of a window, with the notices of the other windows. The library would throw an old notice out for
- * a new one, so it gets no limit and no time: the bodies wait their turn and close themselves.
+ * The notice queue of a window, with the notices of the other windows. The library would throw an old notice out for a
+ * new one, so it gets neither a limit nor a time. Instead, each notice waits for its turn and closes itself.
  */
 export const NoticeProvider = ({ children }: { children: ReactNode }) => (
   <SnackbarProvider

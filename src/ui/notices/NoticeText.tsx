@@ -7,7 +7,7 @@ const Lines = styled('span')({
   WebkitBoxOrient: 'vertical',
   overflow: 'hidden',
   overflowWrap: 'anywhere',
-  // The accounts of a large family take one line, and leave the other to what they have in common.
+  // The names of the accounts take one line at most, however many there are, and leave the other one to the text.
   '& > b': {
     display: 'inline-block',
     maxWidth: '100%',
@@ -21,7 +21,7 @@ const Lines = styled('span')({
 const isLargerThanItsPlace = (part: Element): boolean =>
   part.scrollHeight > part.clientHeight || part.scrollWidth > part.clientWidth;
 
-/** Ends in an ellipsis where its place has no room for all of it, and then shows whole under the pointer. */
+/** The text of a notice. Where it does not fit, it ends in an ellipsis, and shows whole under the pointer. */
 export const NoticeText = ({ children }: { children: ReactNode }) => {
   const [isCut, setIsCut] = useState(false);
   return (

@@ -3,11 +3,11 @@ import { FOOTER_HEIGHT } from '../pieces/layout';
 
 const LINE_HEIGHT = 14;
 
-/** Keeps the notices of a screen that is traded on at its foot, side by side, each as short as its room. */
+/** Keeps the notices of a trading screen in its footer, side by side, each cut to the room that it has there. */
 export const NoticesInFooter = () => (
   <GlobalStyles
     styles={({ zIndex }) => ({
-      // It may hold an order and hang down to here.
+      // A popover may hold an order and hang down to the footer, so it lies above the notices.
       '.MuiPopover-root.MuiPopover-root': { zIndex: zIndex.snackbar + 1 },
       '.notistack-SnackbarContainer.notistack-SnackbarContainer': {
         inset: 'auto 8px 0 150px',
@@ -17,9 +17,9 @@ export const NoticesInFooter = () => (
         alignItems: 'center',
         gap: 4,
         '& div': { minWidth: 0 },
-        // Equal shares, so that a short one stays whole beside long ones.
+        // The notices get equal shares of the width, so that a short one stays whole beside long ones.
         '& > div': { flex: '1 1 0', maxWidth: 'max-content' },
-        // One that slid in or out would cross the others.
+        // A notice that slid in or out would cross the others.
         '& .notistack-Snackbar > div': { transform: 'none !important' },
         '& .notistack-CollapseWrapper': { padding: 0 },
         '& .notistack-MuiContent': { flexWrap: 'nowrap', height: FOOTER_HEIGHT - 1, paddingBlock: 0 },

@@ -40,14 +40,14 @@ const textOf = (message: ReactNode): string => {
 
 const accountOf = ({ brokerId, options, broker }: NoticeProps) => brokerId ?? options?.brokerId ?? broker;
 
-/** "XTS1 : BUY Order Failed", "Limit reached for XTS1": without the client's id, many accounts may say the same. */
+/** Drops the client's id from "XTS1 : BUY Order Failed", "Limit reached for XTS1": many accounts may say the same. */
 const withoutClient = (message: ReactNode): ReactNode =>
   typeof message === 'string' ? message.replace(/^[\w-]+ : |(?<=Limit reached) for [\w-]+$/, '') : message;
 
-/** An account may go by two letters, which stand in many a word. */
+/** A text as separate words. An account may go by two letters, which also stand inside many words. */
 const wordsOf = (text: string): string => ` ${text.toLowerCase()} `.replace(/[^\p{L}\p{N}]+/gu, ' ');
 
-/** Begins with the accounts, unless the text names them: at a whole family, many brokers give the same reason. */
+/** Puts the accounts' names in front, unless the text has them. In a family, many brokers give the same reason. */
 const naming = (accounts: string, message: ReactNode): ReactNode => {
   const words = wordsOf(textOf(message));
   if (accounts.split(', ').every((account) => words.includes(wordsOf(account)))) return message;

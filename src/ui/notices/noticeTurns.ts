@@ -6,7 +6,7 @@ const PLACES = 2;
 interface Turn {
   id: SnackbarKey;
   text: string;
-  /** What the notice is about; empty where that is no account. */
+  /** The account that the notice is about; empty where it is about none. */
   account: string;
   isError: boolean;
 }
@@ -21,7 +21,7 @@ let line: readonly Waiting[] = [];
 
 const withText = (text: string | undefined) => line.filter((notice) => notice.text === text);
 
-/** What shows keeps its place, and an error waits for nothing but errors. */
+/** Notices that already show keep their places. Of the others, errors come first. */
 const rankOf = ({ isShown, isError }: Waiting): number => (isShown ? 0 : isError ? 1 : 2);
 
 const callNext = (): void => {
@@ -33,7 +33,7 @@ const callNext = (): void => {
   }
 };
 
-/** To be called as soon as a notice closes: it leaves its room to the next one, and what is said from now on shows anew. */
+/** To be called as soon as a notice closes: the next one gets its room, and the same text can show anew. */
 export const endTurn = (id: SnackbarKey | undefined): void => {
   const ended = withText(line.find((notice) => notice.id === id)?.text);
   if (ended.length === 0) return;
@@ -45,7 +45,7 @@ export const endTurn = (id: SnackbarKey | undefined): void => {
   callNext();
 };
 
-/** The accounts that a notice names, as soon as it may show. One that stays open shows at once, and takes no place. */
+/** The accounts that a notice names, once it may show. A notice that stays open shows at once, and takes no place. */
 export const useTurn = (turn: Turn, staysOpen: boolean): string | undefined => {
   const [accounts, show] = useState(staysOpen ? turn.account : undefined);
   const join = useEffectEvent(() => {

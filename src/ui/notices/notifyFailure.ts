@@ -8,7 +8,7 @@ const reasonOf = (failure: unknown): string => {
   return isError && !statusCode ? 'The account service cannot be reached.' : '';
 };
 
-/** Shows why a request to the account service has failed, behind the words that say what has failed. Answers the notice. */
+/** Shows why a request to the account service has failed, behind `what`, which names the request. Answers the text. */
 export const notifyFailure = (failure: unknown, what = ''): string => {
   const text = what + reasonOf(failure) || 'The account service has failed. Please try again.';
   enqueueSnackbar(text, { variant: 'error' });

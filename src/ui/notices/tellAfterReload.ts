@@ -1,10 +1,10 @@
 import { closeSnackbar, enqueueSnackbar, type OptionsObject, type SnackbarKey } from 'notistack';
 import { getStoredEmail, isSameUser } from '../../model/page';
 
-/** It outlives a reload of the window, and not the window. */
+/** This entry outlives a reload of the window, but not the window itself. */
 const ENTRY = 'noticesAfterReload';
 
-/** Whom they concern, once he has signed out. */
+/** This entry holds the e-mail of the user whom the notices concern, once he has signed out. */
 const OWNER = 'noticesOf';
 
 type Notice = [text: string, options: OptionsObject];
@@ -14,8 +14,8 @@ const notices = (): Notice[] => JSON.parse(sessionStorage.getItem(ENTRY) ?? '[]'
 const keep = (kept: readonly Notice[]): void => sessionStorage.setItem(ENTRY, JSON.stringify(kept));
 
 /**
- * For a page that is about to go, and its notices with it: the next one shows this. With a key it takes the place of the last
- * one, and each page shows it until somebody closes it.
+ * Leaves a notice to the next page, because this one is about to go, and its notices with it. A notice with a key
+ * replaces the last one that had this key, and each page shows it until somebody closes it.
  */
 export const tellAfterReload = (...notice: Notice): void => {
   const [, { key }] = notice;
@@ -24,17 +24,17 @@ export const tellAfterReload = (...notice: Notice): void => {
 
 const forget = (text: string): void => keep(notices().filter(([each]) => each !== text));
 
-/** Stays until the trader closes it, also when the page reloads, as it does once the night has ended its sessions. */
+/** Shows a notice until the trader closes it, also over reloads, such as after the night has ended the sessions. */
 export const tellUntilClosed = (text: string, variant: 'warning' | 'error'): void => {
   const options = { variant, persist: true, preventDuplicate: true };
   tellAfterReload(text, options);
   enqueueSnackbar(text, { ...options, onClose: () => forget(text) });
 };
 
-/** Those of the last page that this one has shown. */
+/** The notices of the last page that this page has shown. */
 let shownKeys: SnackbarKey[] = [];
 
-/** Notices outlast a sign-out: whom they concern may stay at the login page, or sign in again. */
+/** Notes whom the notices concern before he signs out: he may stay at the login page, or sign in again. */
 export const keepNoticesOf = (email: string): void => {
   if (email) sessionStorage.setItem(OWNER, email);
 };

@@ -26,7 +26,7 @@ export const ChildWindow = ({ title, width, height, onClose, children }: ChildWi
   const [opened, setOpened] = useState<{ body: HTMLElement; styles: EmotionCache }>();
   const closed = useEffectEvent(onClose);
 
-  // They only say how the window opens.
+  // Title, width and height only say how the window opens.
   useWhenChanged([], () => {
     const child = window.open('', '', `width=${width},height=${height}`);
     if (!child) {

@@ -16,7 +16,7 @@ export const CodeInput = ({ label, value, onChange, length = 6 }: CodeInputProps
   const row = useRef<HTMLDivElement>(null);
   const focus = (box: number) => row.current?.querySelectorAll('input')[box]?.focus();
   const isEmpty = value === '';
-  // A code that was refused goes, and the next one begins in the first box.
+  // A code that was refused is cleared, and the next one begins in the first box.
   useEffect(() => {
     if (isEmpty) row.current?.querySelector('input')?.focus();
   }, [isEmpty]);
@@ -41,7 +41,7 @@ export const CodeInput = ({ label, value, onChange, length = 6 }: CodeInputProps
       ArrowRight: box + 1,
       Home: 0,
       End: length - 1,
-      // A box that holds nothing before the caret has nothing to delete by itself.
+      // By itself, Backspace deletes nothing in an empty box, nor with the caret before the character.
       Backspace: value[box] ? undefined : box - 1,
     };
     const target = targets[event.key];

@@ -11,7 +11,7 @@ interface CommonDialogProps {
   open: boolean;
   onClose: () => void;
   title: ReactNode;
-  /** What it is about, such as an account; stands under the title. */
+  /** What the question is about, such as an account; stands under the title. */
   subject?: string;
   content: ReactNode;
   /** Without a label the button is absent. */
@@ -70,7 +70,7 @@ export const CommonDialog = ({
             color={confirmColor}
             loading={isPending}
             onClick={onConfirm}
-            // What cannot be undone is not one Enter away.
+            // Enter must not confirm what cannot be undone.
             autoFocus={confirmColor !== 'error'}
           >
             {confirmLabel}

@@ -39,7 +39,7 @@ interface InfoInlineLabelProps {
   isMt?: boolean;
 }
 
-/** The same pair on one line, for switches. */
+/** A label and its help icon on one line, for switches. */
 export const InfoInlineLabel = ({ label, info, isMt }: InfoInlineLabelProps) => (
   <Box component="span" sx={{ display: 'inline-flex', alignItems: 'center', gap: 0.5 }}>
     <Typography component="span" variant="body2" noWrap>

@@ -7,7 +7,7 @@ interface InputComponentProps {
   label: string;
   value: string;
   onChange: TextFieldProps['onChange'];
-  /** Field name to what is wrong with it. */
+  /** What is wrong with each field, by its name. */
   errors: Record<string, string | undefined>;
   placeholder?: string;
   isRequired?: boolean;

@@ -9,7 +9,7 @@ const entry = (code: string, focus: number, length: number): CodeEntry => ({
   focus: Math.min(focus, length - 1),
 });
 
-/** What was pasted begins in the box or in the first empty one before it, and replaces all that follows. */
+/** Pastes a text from the box on, or from the first empty box before it. The text replaces all that follows. */
 export const pasteInto = (code: string, box: number, pasted: string, length: number): CodeEntry => {
   const next = code.slice(0, box) + pasted;
   return entry(next.slice(0, length), next.length, length);
@@ -22,7 +22,7 @@ export const typeInto = (code: string, box: number, text: string, length: number
     const isLast = box === code.length - 1;
     return entry(code.slice(0, box) + code.slice(box + 1), isLast ? Math.max(box - 1, 0) : box, length);
   }
-  // A character was typed beside the one that stood there.
+  // With two characters in the box, the new one was typed beside the old one.
   const typed = text.length === 2 ? text.replace(before, '') : text;
   if (typed.length > 1) return pasteInto(code, box, typed, length);
   const place = Math.min(box, code.length);

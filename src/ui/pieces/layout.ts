@@ -4,7 +4,7 @@ import type { MenuProps } from '@mui/material/Menu';
 import { alpha, styled } from '@mui/material/styles';
 import { brand, gray } from '../theme/colours';
 
-/** Columns of twelve that one field of the settings tabs takes, by the width of the window. */
+/** How many of twelve columns one field of the settings tabs takes, by the width of the window. */
 export const gridConfig = { xs: 12, sm: 6, md: 4, lg: 3 };
 /** One switch of the General tab. */
 export const gridSwitchConfig = { xs: 12, sm: 6, md: 4, lg: 4 };
@@ -22,7 +22,7 @@ export const FOOTER_HEIGHT = 32;
 
 /**
  * Two groups of controls at the ends of one line, or of two lines in a narrow window. The window's width alone decides
- * that: if a figure could break a line, a tick would move what lies beneath away from under the pointer.
+ * that. If a figure could break a line, a tick would move everything below it away from under the pointer.
  */
 export const ToolLine = styled('div')({
   '&, & > *': { display: 'flex', alignItems: 'center', gap: 8, whiteSpace: 'nowrap' },
@@ -47,7 +47,7 @@ export const StyledAppBar = styled(AppBar)(({ theme }) => ({
   boxShadow: 'none',
 }));
 
-/** It stays in sight, and keeps the notices: whatever else they could lie on scrolls and is traded on. */
+/** The footer stays in sight, and holds the notices. Anywhere else they would cover what scrolls and is traded on. */
 export const FooterContainer = styled('footer')(({ theme }) => ({
   position: 'sticky',
   bottom: 0,
@@ -66,7 +66,7 @@ export const FooterContent = styled('div')({
   gap: 16,
 });
 
-/** The ground of sign-in, sign-up and the other account screens. */
+/** The background of sign-in, sign-up and the other account screens. */
 export const AccountScreen = styled('main')(({ theme }) => ({
   flex: 1,
   minHeight: '100vh',
@@ -75,7 +75,7 @@ export const AccountScreen = styled('main')(({ theme }) => ({
   justifyContent: 'center',
   gap: theme.spacing(8),
   padding: theme.spacing(3),
-  // Nothing stands in columns here, and digits of one width come with hyphens as wide.
+  // Nothing stands in columns here, so the digits need not have one width, which would also widen the hyphens.
   '&, & button, & input': { fontVariantNumeric: 'normal' },
   backgroundImage: `radial-gradient(ellipse at 50% 40%, ${alpha(brand[300], 0.14)}, transparent 60%)`,
 }));

@@ -27,7 +27,7 @@ const step = (edit: TimeEdit, by: number): TimeEdit => {
 
 const typeDigit = (edit: TimeEdit, digit: string): TimeEdit => {
   const { section } = edit;
-  // Who types 14 means 2 in the afternoon.
+  // A user who types 14 means 2 in the afternoon.
   const largest = section === 0 ? 19 : 59;
   const both = Number(`${edit.digit}${digit}`);
   if (both <= largest) {

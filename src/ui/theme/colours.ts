@@ -40,7 +40,7 @@ export const gray = scale(220, {
   1000: [40, 0],
 });
 
-/** E1 marks profit, calls and buying; E6 is the ground of a buy quantity. */
+/** E1 marks profit, calls and buying; E6 is the background of a buy quantity. */
 export const green = {
   ...scale(120, {
     50: [80, 98],
@@ -68,7 +68,7 @@ export const orange = scale(24, {
   900: [95, 16],
 });
 
-/** E1 marks loss, puts and selling; E6 is the ground of a sell quantity. */
+/** E1 marks loss, puts and selling; E6 is the background of a sell quantity. */
 export const red = {
   ...scale(0, {
     50: [100, 97],

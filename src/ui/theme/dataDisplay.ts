@@ -43,7 +43,7 @@ export const dataDisplayOverrides: ThemeOptions['components'] = {
         fontSize: theme.typography.caption.fontSize,
         fontWeight: 500,
         lineHeight: 1.6,
-        // It stays in sight, and covers what scrolls beneath it.
+        // The heading stays in sight, and has to cover what scrolls beneath it.
         backgroundColor: 'inherit',
       }),
     },

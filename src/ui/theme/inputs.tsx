@@ -23,7 +23,7 @@ const colouredVariants = (['error', 'warning', 'success', 'info'] as const).flat
   })),
 );
 
-/** A button that has the keyboard would be pressed anew with every repeat of a held key, thirty orders a second. */
+/** Ignores the repeats of a held Enter key, which would press a focused button anew, thirty orders a second. */
 const pressOnce = (event: KeyboardEvent): void => {
   if (event.repeat && event.key === 'Enter') event.preventDefault();
 };

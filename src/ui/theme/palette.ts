@@ -62,7 +62,7 @@ export const getPaletteTheme = (mode: ThemeMode): Pick<ThemeOptions, 'palette' |
     ...(mode === 'dark' ? darkPalette : lightPalette),
     secondary: { light: brand[300], main: brand[500], dark: brand[700], contrastText: brand[50] },
     grey: gray,
-    // Texts on a filled colour turn dark or white by this.
+    // By this contrast, texts on a filled colour turn dark or white.
     contrastThreshold: 4.5,
   },
   shape: { borderRadius: 8 },

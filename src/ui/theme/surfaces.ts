@@ -12,7 +12,7 @@ export const surfacesOverrides: ThemeOptions['components'] = {
     // Date pickers and the browser's other own pieces follow the theme, too.
     defaultProps: { enableColorScheme: true },
     styleOverrides: (theme) => ({
-      // Until here it is dark, as the page is while it loads. It shows beside the scroll bar.
+      // The page is dark while it loads, and would stay so beside the scroll bar.
       html: { backgroundColor: theme.palette.background.default },
       // Prices change many times a second: digits of one width keep them in place. Buttons do not inherit that.
       'body, button, input, select, textarea': { fontVariantNumeric: 'tabular-nums' },

@@ -11,7 +11,7 @@ import { ButtonRow, InstallerButtons } from '../../../ui/page';
 import { logoutColours } from '../logoutColours';
 import { forgetUser } from '../startupLoad';
 
-/** For the desktop program, which cannot serve the broker either: the same pages in the system's browser. */
+/** Opens the same pages in the system's browser, for a broker that the desktop program cannot serve. */
 const BrowserSection = () => {
   const { webAddress } = deployment().app;
   return (
@@ -31,7 +31,7 @@ const BrowserSection = () => {
 
 const DownloadSection = () => <InstallerButtons windows="Download for Windows" macOS="Download for macOS" />;
 
-/** Where an account leads that cannot be served in this surrounding. */
+/** The page for a broker that cannot be served here, in the desktop program or in a browser. */
 export const BrokerNotAllowed = () => {
   const cache = useQueryClient();
   const navigate = useNavigate();

@@ -23,8 +23,8 @@ export const FloatingCommunityButton = () => {
   const [isOpen, setIsOpen] = useState(false);
   const [isSupportOpen, setIsSupportOpen] = useState(false);
   /**
-   * A click keeps it open until the next one, or until the focus goes elsewhere. Whether the pointer or the focus has
-   * opened it before does not matter: both come on the way to a click.
+   * Whether a click keeps the menu open, until the next one or until the focus goes elsewhere. The pointer and the
+   * focus open the menu on their way to a click, which must not close it.
    */
   const [isKept, setIsKept] = useState(false);
   const { whatsAppCommunityAddress, telegramChannelAddress } = deployment().app;
@@ -48,7 +48,7 @@ export const FloatingCommunityButton = () => {
           else if (reason !== 'mouseLeave' || !isKept) setIsOpen(false);
         }}
         direction="right"
-        // All of it stays within the footer: above it lie the check boxes of the positions.
+        // The whole button stays within the footer, because the check boxes of the positions lie above it.
         sx={{
           position: 'fixed',
           bottom: 1,

@@ -36,7 +36,7 @@ export const Footer = () => {
 
   return (
     <>
-      {/* On the dashboard its left end is taken by the community button. */}
+      {/* On the dashboard, the community button takes the left end of the footer. */}
       <FooterContainer sx={{ pl: pathname === '/dashboard' ? 7 : 2 }}>
         <FooterContent>
           <Typography variant="caption">Version {packageJson.version}</Typography>

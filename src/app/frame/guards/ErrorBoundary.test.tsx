@@ -56,10 +56,10 @@ it('covers the page after an uncaught error, and logs it with its user', async (
   expect(screen.getByRole('alertdialog').textContent).toContain('stop losses, limits and rules go on');
   expect(logError).toHaveBeenCalledExactlyOnceWith('502 User a@b.in Encountered no quote', error);
 
-  // The notice itself lies beneath.
+  // The standing notice itself lies beneath the screen.
   act(() => createStandingNotice().show('no prices, stop losses cannot act', 'ZA1234'));
   expect(screen.getByRole('alertdialog').textContent).toContain('ZA1234: no prices');
-  // So does the question about an exit that has failed.
+  // The question about a failed exit lies beneath the screen as well.
   act(() => void cache.setQueryData(failedBrokersKey, [{ broker: accountOf(7) }]));
   await screen.findByText(/user7 may still hold positions/);
 });

@@ -30,7 +30,7 @@ const offlineScreen = (
 const ERROR_TEXT =
   'We encountered an error. Please try refreshing the page. Until then stop losses, limits and rules go on beneath this message. A refresh ends price rules and timed exits, and cuts off exits that are under way.';
 
-/** It covers the notices, too, and the question about exits that have failed, and may stand for long. */
+/** Repeats the standing notices and the question about failed exits, which this screen covers, maybe for long. */
 const ErrorScreen = () => {
   const { data: failed = [] } = useCacheEntry(failedBrokersKey);
   const accounts = failed.map(({ broker }) => accountLabel(broker)).join(', ');
@@ -78,7 +78,7 @@ class Guard extends Component<GuardProps, GuardState> {
     removeEventListener('online', this.onOnline);
   }
 
-  /** Of errors that a component throws while it is drawn the window hears nothing. */
+  /** The window's own "error" event does not tell of errors that a component throws while it is drawn. */
   override componentDidCatch(error: unknown) {
     this.report(error, 'Unknown Error');
     startAgain();
@@ -98,7 +98,7 @@ class Guard extends Component<GuardProps, GuardState> {
   }
 
   onError = ({ error, message, filename, lineno }: ErrorEvent) => {
-    // The browser's way to say that it measures again in the next frame. Nothing has failed.
+    // With this message the browser says that it measures again in the next frame. Nothing has failed.
     if (message.startsWith('ResizeObserver loop')) return;
     this.setState({ hasSeenError: true });
     this.report(error, message || 'Unknown Error', error ?? { message, filename, lineno });
@@ -125,7 +125,7 @@ class Guard extends Component<GuardProps, GuardState> {
   override render() {
     const { isOffline, hasSeenError, isBroken } = this.state;
     if (isBroken) return null;
-    // Stop losses act in what stands beneath the message, so that stays.
+    // Stop losses act in the page beneath the message, so the page stays.
     return (
       <>
         {this.props.children}

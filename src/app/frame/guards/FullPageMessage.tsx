@@ -12,16 +12,16 @@ interface FullPageMessageProps {
   children?: ReactNode;
 }
 
-/** The keys of the whole page would still trade. What the browser itself does with a key, it does. */
+/** Keeps keys from the page beneath, where they would still trade. The browser's own keys go on working. */
 const keepFromPage = (event: KeyboardEvent) => {
   event.stopPropagation();
-  // It would close the message.
+  // Escape would close the message.
   if (event.key === 'Escape') event.preventDefault();
 };
 
 /**
- * Covers the whole page, also the menus and dialogs that it has open or opens meanwhile, and keeps mouse, focus and
- * keys from it. What stands beneath goes on.
+ * Covers the whole page, with the menus and dialogs that are open or open meanwhile, and keeps mouse, focus and keys
+ * from it. The page beneath goes on working.
  */
 export const FullPageMessage = ({ mark, title, text, children }: FullPageMessageProps) => {
   const frame = useRef<HTMLDialogElement>(null);

@@ -15,7 +15,7 @@ interface TimeSyncState {
 
 const MOST_SECONDS_APART = 300;
 
-/** Compares the clock with the reference clock. One that cannot be asked lets the user in. */
+/** Compares the clock with the reference clock. If that clock cannot be asked, the user is let in. */
 const checkClock = async (bridge: IpcBridge): Promise<TimeSyncState> => {
   let serverIso: string;
   try {
@@ -29,7 +29,7 @@ const checkClock = async (bridge: IpcBridge): Promise<TimeSyncState> => {
   return { status: 'blocked', serverIso, systemIso: new Date(local).toISOString(), diffSeconds };
 };
 
-/** Keeps the user out while the computer's clock is wrong: rules and orders go by it. */
+/** Keeps the user out while the computer's clock is wrong, because rules and orders go by it. */
 const DesktopGate = ({ bridge }: { bridge: IpcBridge }) => {
   const [state, setState] = useState<TimeSyncState>({ status: 'checking' });
   const [privileges, setPrivileges] = useState<SystemPrivileges>();

@@ -27,7 +27,7 @@ interface TimeSyncGateDialogProps {
   onAutoFix?: () => void;
 }
 
-/** Cannot be closed; a check that passes closes it. */
+/** The user cannot close this dialog. It closes as soon as a check passes. */
 export const TimeSyncGateDialog = ({
   open,
   diffSeconds,

@@ -2,10 +2,10 @@ import { withReload } from '../../../shell';
 import { showMessageBox } from '../../../shell/bridge/page';
 import { tellAfterReload } from '../../../ui/page';
 
-/** It outlives a reload of the window, and not the window. */
+/** This entry outlives a reload of the window, but not the window itself. */
 const ENTRY = 'reloadsByItself';
 
-/** Reloads a page that cannot be drawn any more, for nothing acts on it. Where that does not help, it says so. */
+/** Reloads a page that cannot be drawn any more, because nothing acts on it. If that does not help, a box says so. */
 export const startAgain = (): void => {
   const reloads = withReload(JSON.parse(sessionStorage.getItem(ENTRY) ?? '[]'), Date.now());
   if (!reloads) {

@@ -33,7 +33,7 @@ export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promis
   usePush('download-progress', (news) => setProgress(viewProgress(news)));
   usePush('update-status', (status) => {
     if (!progress || !('error' in status)) return;
-    // No restart follows, and the dialog would keep the trader from the positions for good.
+    // No restart follows a failed update, and the dialog would keep the trader from the positions for good.
     setProgress(null);
     enqueueSnackbar(`${status.message}: ${status.error}`, { variant: 'error', persist: true });
   });

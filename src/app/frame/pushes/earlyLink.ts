@@ -5,10 +5,10 @@ const keep: PushListener<'deeplink-url'> = (_event, arrived) => {
   link = arrived;
 };
 
-/** The link with which the program was started arrives before there is anyone to follow it. */
+/** Keeps the link with which the program was started. It arrives before the page can follow it. */
 export const keepEarlyLink = (): void => ipcBridge()?.on('deeplink-url', keep);
 
-/** Whoever takes it hears of later ones himself. */
+/** Hands over the early link. From then on, the caller has to listen for links himself. */
 export const takeEarlyLink = (): string | undefined => {
   ipcBridge()?.off('deeplink-url', keep);
   const taken = link;

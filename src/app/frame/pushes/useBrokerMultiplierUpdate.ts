@@ -15,7 +15,7 @@ import { logInfo } from '../../../shell/logging/page';
 
 const FIELDS = ['multiplier', 'nifty_multiplier', 'sensex_multiplier'] as const;
 
-/** While the accounts connect again with their new multipliers. */
+/** How long the accounts take to connect again with their new multipliers. */
 const QUIET_MS = 4000;
 
 /** Null clears a multiplier, an absent one stays as it is. */
@@ -70,7 +70,7 @@ export const useBrokerMultiplierUpdate = () => {
       else if (change.id) await saveOne(change);
     } catch (failure) {
       console.error('error', failure);
-      // The window that has sent them has said "updated" already.
+      // The window that has sent the multipliers has said "updated" already.
       enqueueSnackbar('Failed to update multipliers', { variant: 'error' });
     } finally {
       markBrokerEnableTriggered(cache, QUIET_MS);

@@ -71,7 +71,7 @@ export const useDeepLinkLogin = (preloadAPI: () => Promise<void>) => {
     setLocalStorageData(storedAccessToken, access_token);
     setLocalStorageData(storedEmail, email);
     await preloadAPI();
-    // It holds the former user's notices, too. Without a reload nothing of the new user would show.
+    // The history holds the former user's notices, too. Without the reload, nothing of the new user would show.
     if (isAnother)
       await deleteMtmDatabase().catch((error) => console.error('The history is not deleted:', error));
     location.reload();
@@ -83,7 +83,7 @@ export const useDeepLinkLogin = (preloadAPI: () => Promise<void>) => {
       subject={asked.email}
       open={isOpen}
       onClose={() => setIsOpen(false)}
-      // Its button is not the one that Enter presses.
+      // With this colour, Enter does not press the button that signs in.
       confirmColor="error"
       onConfirm={() => signIn(asked)}
     />

@@ -36,7 +36,7 @@ const barStyle = {
   gap: 1.5,
   px: { xs: 1.5 },
   '& .name': { display: 'flex', alignItems: 'center', columnGap: 1.5 },
-  // On half a screen everything moves together, so that the market's figures stay whole.
+  // On half a screen all parts of the bar move closer together, so that the market's figures stay whole.
   '@media (900px <= width < 1260px)': {
     gap: 0.75,
     '& .name': { display: 'block' },
@@ -58,7 +58,7 @@ export const AppNav = ({ setContextResetKey }: { setContextResetKey: Dispatch<Se
       <StyledAppBar
         sx={({ palette: { mode, info } }) => {
           const tint = alpha(mode === 'dark' ? info.dark : info.main, 0.3);
-          // Laid over the bar's own ground: the page moves behind it and must not shine through.
+          // The tint lies over the bar's own background. Alone, it would let the page behind the bar shine through.
           return setting(settings, 'isPaperMode')
             ? { backgroundImage: `linear-gradient(${tint}, ${tint})` }
             : {};

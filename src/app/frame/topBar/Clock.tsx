@@ -7,7 +7,7 @@ const format = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-di
 /** 9:05:07 PM */
 const formatClock = (time: number): string => format.format(time).replace('\u202f', ' ');
 
-/** The local time. It writes into its element, so that a second redraws nothing else. */
+/** The local time. Each second is written straight into the element, so that nothing else is drawn again. */
 export const Clock = () => {
   const element = useRef<HTMLTimeElement>(null);
   useEffect(() => {

@@ -15,7 +15,7 @@ const panel = (
   </Suspense>
 );
 
-/** The header bar inside the top bar. Where it has no room it stands in a drawer, and goes on there while that is shut. */
+/** The header bar inside the top bar. In a narrow window it stands in a drawer, and works on while that is closed. */
 export const InstrumentPanel = () => {
   const isNarrow = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const [isDrawerOpen, setIsDrawerOpen] = useState(false);

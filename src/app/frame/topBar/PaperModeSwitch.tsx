@@ -64,7 +64,7 @@ export const PaperModeSwitch = () => {
     logInfo('User Action Switch Paper Mode', { isPaperMode: toPaper });
     const ended = toPaper ? endedByPaper(cache) : '';
     try {
-      // A level that was set on the MTM of the one would close the positions of the other.
+      // A level that was set on the MTM of one mode would close the positions of the other.
       await saveWithoutMtmLimits(cache, { ...settings, isPaperMode: toPaper ? 1 : 0 }, saveSettings);
     } catch (failure) {
       notifyFailure(failure, 'Save Settings failed. ');

@@ -12,7 +12,7 @@ import { logoutColours } from '../logoutColours';
 import { Broker, Profile, SettingStoreProvider, SettingsForm } from '../screens';
 import { ContactSupport } from './ContactSupport';
 
-/** In the order of `settingTabs`. */
+/** The pages of the drawer, in the order of `settingTabs`. */
 const pages: { label: string; content: ReactNode }[] = [
   {
     label: 'Setting',
@@ -36,7 +36,7 @@ interface ProfileTabsProps {
   isLoggingOut: boolean;
 }
 
-/** The settings drawer. What is typed into a tab and not saved goes when the tab does. */
+/** The settings drawer. Text that was typed into a tab and not saved is lost when the user leaves the tab. */
 export const ProfileTabs = ({
   openSetting,
   setOpenSetting,
@@ -59,7 +59,7 @@ export const ProfileTabs = ({
         paper: {
           'aria-label': 'Settings',
           sx: {
-            // The top bar stays in view above it.
+            // The top bar stays in view above the drawer.
             pt: '50px',
             width: { xs: '100%', md: 900 },
             maxWidth: '100%',

@@ -26,7 +26,7 @@ afterEach(() => {
 
 const Address = () => <output>{useLocation().pathname}</output>;
 
-/** A page that shows one screen at its address, and at every other address nothing but that. */
+/** A page that shows one screen at its address, and at every other address only that address. */
 export const openAccountPage = (path: string, element: ReactNode) => {
   const cache = createQueryCache();
   render(

@@ -1,6 +1,6 @@
 import { times } from './times';
 
-/** A middling profit, whose size is not spoken of. */
+/** A middling profit, whose size the captions do not mention. */
 export const moderateProfitCaptions: readonly string[] = [
   ...times(2, [
     'Judge the day by the decisions and let the outcome look after itself. 🧠✨',

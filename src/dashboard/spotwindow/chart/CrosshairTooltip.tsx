@@ -15,7 +15,7 @@ const Line = ({ label, value, color }: { label: string; value: string; color?: s
 
 interface CrosshairTooltipProps {
   hover: Hover;
-  /** Of the chart. */
+  /** The size of the chart. */
   size: { width: number; height: number };
 }
 

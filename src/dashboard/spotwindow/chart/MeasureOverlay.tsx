@@ -7,7 +7,7 @@ const GAP = 12;
 interface MeasureOverlayProps {
   measure: ChartMeasure;
   barSeconds: number;
-  /** Of the chart. */
+  /** The size of the chart. */
   size: { width: number; height: number };
 }
 

@@ -81,7 +81,7 @@ const SeriesCheckbox = ({
   />
 );
 
-/** What a narrow chart has in place of the bar. */
+/** The small button that a narrow chart has in place of the bar. */
 export const SeriesChip = ({ visible, onOpenMenu }: Pick<SeriesProps, 'visible'> & MenuOpener) => {
   const shown = shownOf(visible);
   const label = (

@@ -94,7 +94,7 @@ export const StraddleChart = ({
         onToggleMeasure={tool.toggle}
         onOpenMenu={openMenu}
       />
-      {/* In a narrow chart it stands above the library's logo, which its licence wants to be seen. */}
+      {/* In a narrow chart, the controls stand above the chart library's logo, which its licence wants to be seen. */}
       <Box
         sx={{ position: 'absolute', bottom: isCompact ? 60 : 36, left: '50%', zIndex: 5, translate: '-50%' }}
       >

@@ -49,7 +49,7 @@ export class StraddleLines {
   readonly #chart: IChartApi;
   readonly #mode: ThemeMode;
   readonly #lines = new Map<LineName, ISeriesApi<'Line'>>();
-  /** They sit on the straddle line, and are there only while they are shown. */
+  /** The markers sit on the straddle line, and exist only while they are shown. */
   #markers?: ISeriesMarkersPluginApi<Time>;
 
   constructor(chart: IChartApi, mode: ThemeMode) {
@@ -62,7 +62,7 @@ export class StraddleLines {
     return lineNames.map((name) => this.#lines.get(name)).find(Boolean);
   }
 
-  /** Adds and removes lines. Those that are there already get the points only if these are new. */
+  /** Adds and removes lines. Lines that stay get the points only if `areNew` says that the points have changed. */
   apply(
     points: readonly StraddleChartPoint[],
     visible: SeriesVisibility,

@@ -25,7 +25,7 @@ export const pointOf = (sample: IndexMetricsSample, seconds: number): StraddleCh
   };
 };
 
-/** The last sample of a bucket gives it its point. */
+/** Turns samples into one point for each bucket, made of the bucket's last sample. */
 export const bucketIndexMetrics = (
   samples: readonly IndexMetricsSample[] | undefined,
   timeframe: string,

@@ -13,7 +13,7 @@ interface Listeners {
   onCrosshair: (crosshair: Crosshair | undefined) => void;
 }
 
-/** Room behind the newest bar, which the titles of the lines would cover. */
+/** Free bars behind the newest one for each pixel of width: the titles of the lines would cover it. */
 const FREE_BARS_A_PIXEL = 1 / 60;
 
 const formatTime = (time: Time) => formatChartTimeIst(time as number);

@@ -43,7 +43,7 @@ export const releaseChartMeasure = (measure: ChartMeasure | undefined): ChartMea
   return pixels > CLICK_PIXELS ? { ...measure, isPinned: true } : undefined;
 };
 
-/** The two lines of its label: "+12.50 (+5.00%)" and "90 bars (1.5h)". */
+/** The two lines of a measure's label: "+12.50 (+5.00%)" and "90 bars (1.5h)". */
 export const describeMeasure = ({ start, current }: ChartMeasure, barSeconds: number): [string, string] => {
   const change = current.price - start.price;
   const percent = start.price === 0 ? 0 : (change / Math.abs(start.price)) * 100;

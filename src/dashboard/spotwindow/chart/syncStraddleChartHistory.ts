@@ -10,7 +10,7 @@ interface HistoryListener {
   onLoaded: () => void;
 }
 
-/** Tells a chart an index's day, from the cache and the database, and then what is new. Gives what ends it. */
+/** Gives a chart an index's day, from cache and database, then each new sample. Answers a function to end that. */
 export const syncStraddleChartHistory = (
   cache: QueryClient,
   today: string,
@@ -26,7 +26,7 @@ export const syncStraddleChartHistory = (
     drawnUpTo = samples.at(-1)?.timestamp;
     onDay(samples);
   };
-  // Not the newest alone: the database is up to ten seconds behind, and a minute may have ended in them.
+  // Draws all new samples, not the last alone: the database is up to ten seconds behind, and a minute may have ended.
   const follow = (samples: readonly IndexMetricsSample[] = []) => {
     const from = drawnUpTo;
     if (samples.length === 0) return;

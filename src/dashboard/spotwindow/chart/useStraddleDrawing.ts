@@ -12,7 +12,7 @@ import { syncStraddleChartHistory } from './syncStraddleChartHistory';
 
 export type Hover = Crosshair & { point: StraddleChartPoint };
 
-/** Keeps the drawing in `box` up with the day of an index. Live samples draw nothing of React's anew. */
+/** Keeps the drawing in `box` up to date with an index's day. Live samples go straight into it, without React. */
 export const useStraddleDrawing = (symbol: string, timeframe: string, visible: SeriesVisibility) => {
   const cache = useQueryClient();
   const theme = useTheme();

@@ -29,7 +29,7 @@ const strikesAround = (strike: number, interval: number): SelectOptions<number>[
   return [{ options: strikes.map((value) => ({ value, text: String(value) })) }];
 };
 
-/** The strike that was chosen last, or the one that the settings name, counted away from the money. */
+/** The strike that was chosen last, or the one that lies the settings' number of strikes further from the money. */
 const firstChoice = (position: PositionActions, interval: number, steps: number): MovedStrike | null => {
   const stored = getStoredValue(storedMovedStrike(position.tradingSymbol));
   if (stored || !interval) return stored;
@@ -41,8 +41,8 @@ const firstChoice = (position: PositionActions, interval: number, steps: number)
 };
 
 /**
- * Has the feed send the price of a strike that it does not follow on account of the position, also after a new market login
- * has forgotten it.
+ * Makes the feed send the price of the chosen strike, if it does not follow that strike for the position anyway. Does
+ * so again after a new market login, which forgets the strike.
  */
 const usePricedTarget = ({ tradingSymbol, moveToStrikes }: PositionActions, choice: MovedStrike | null) => {
   const { customStrikePriceMapper, setCustomStrikePriceMapper } = useInstrumentStoreContext();

@@ -7,19 +7,19 @@ export interface QuantityButton {
   onPress: () => void;
 }
 
-/** On the button, Enter or a blank would trade a second time. */
+/** Gives the keyboard focus to the cell. On the button, Enter or space would trade a second time. */
 const leaveKeyboardToCell = (event: MouseEvent) => {
   event.preventDefault();
   focusCell(event.currentTarget);
 };
 
 interface QuantityButtonsProps {
-  /** What a press does, for those who cannot see the column; a class of the grid's style, too. */
+  /** What a press does, for a screen reader. Its words are also the classes that colour the button. */
   action: 'Exit' | 'Add' | 'Move Away' | 'Move Close' | 'Move To';
   buttons: QuantityButton[];
 }
 
-/** Each sends its orders at one press. */
+/** Buttons that send their orders at one press. */
 export const QuantityButtons = ({ action, buttons }: QuantityButtonsProps) =>
   buttons.map(({ label, isDisabled, onPress }, place) => (
     <button

@@ -10,7 +10,7 @@ import { green, red } from '../../../ui/page';
 import type { PositionLtpValue } from '../../records';
 import type { PositionCellProps } from './whenSeen';
 
-/** Where the last price stands; prices are kept under the ids of the primary's feed. */
+/** The cache key of the last price. Prices are kept under the ids of the primary's feed. */
 const usePriceKey = ({ instrumentId, marketFeedId }: PositionLtpValue) => {
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const id = positionBroker.id === primaryBroker.id ? instrumentId : marketFeedId;
@@ -39,14 +39,14 @@ export const PositionalPos = ({ data: { posValue } }: PositionCellProps) => {
   return <span ref={element} />;
 };
 
-/** What a position of the shown account has brought so far. */
+/** The profit or loss of an open position of the shown account. */
 export const PositionPnl = ({ data }: PositionCellProps) => {
   const { palette } = useTheme();
   const { data: settings } = useUserSettings();
   const { positionBroker } = useInstrumentStoreContext();
   const mtmKey = unrealizedMtmKey(data.tradingSymbol, positionBroker.id);
   const element = useLiveElement([mtmKey], (figure, mtm = 0) => {
-    // A sum of prices may miss 0 by a hair, on the side of a loss.
+    // A sum of prices may be a hair below 0 where it should be 0, and would show as a loss.
     const gain = Math.round(mtm * 100) / 100;
     writeText(figure, `${gain > 0 ? '+' : ''}${gain.toFixed(2)}`);
     figure.style.color = (gain < 0 ? red : green).E1(palette.mode);

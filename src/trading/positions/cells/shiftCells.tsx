@@ -18,7 +18,7 @@ import { useQuantityButtons } from './useQuantityButtons';
 import type { PositionCellProps } from './whenSeen';
 
 interface ShiftTarget {
-  /** Empty where no strike lies there. */
+  /** Empty if there is no strike in that direction. */
   tradingSymbol: TradingSymbol;
   instrumentId?: InstrumentId;
 }
@@ -78,7 +78,7 @@ export const MoveClose = ({ data: { actions } }: PositionCellProps) => {
   return <ShiftCell position={actions} direction="Close" target={target} />;
 };
 
-/** Two of the intervals that the user steps by. */
+/** The option two strikes away, by the interval that the user steps by. */
 const twoStrikesFrom = (position: PositionActions, direction: ShiftDirection): ShiftTarget => {
   const points = 2 * (InstrumentIntervals[position.instrument] ?? 0);
   if (!points) return { tradingSymbol: '' };

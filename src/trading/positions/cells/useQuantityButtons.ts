@@ -24,12 +24,12 @@ export const useUsualQuantity = (tradingSymbol: string) => {
 
 interface ButtonLocks {
   usual: boolean;
-  /** A part of the position, or all of it. */
+  /** Locks the buttons for a part of the position; `whole` locks the one for all of it. */
   part: boolean;
   whole: boolean;
 }
 
-/** The usual quantity, a quarter, a half and the whole of a position. A part must be worth a lot. */
+/** The usual quantity, a quarter, a half and the whole of a position. A part must come to a lot at least. */
 export const useQuantityButtons = (
   { tradingSymbol, netQuantity }: PositionActions,
   press: (quantity: number) => void,

@@ -7,7 +7,7 @@ export interface PositionCellProps {
 
 interface WatchedRow {
   isSeen: boolean;
-  /** The cells that want to know. */
+  /** The cells that are told when the row comes into view or leaves it. */
   cells: Set<(isSeen: boolean) => void>;
 }
 
@@ -25,7 +25,7 @@ const watch = (element: HTMLElement): WatchedRow => {
         const changed = watched.get(element);
         if (!changed) continue;
         changed.isSeen = isIntersecting;
-        // The browser leaves it out as well, unless it has the keyboard.
+        // The browser does not draw the row either, unless it has the keyboard focus.
         const isLeftOut = !isIntersecting && !element.contains(document.activeElement);
         element.style.contentVisibility = isLeftOut ? 'hidden' : '';
         for (const tell of changed.cells) tell(isIntersecting);
@@ -52,8 +52,8 @@ const follow = (element: HTMLElement, tell: (isSeen: boolean) => void): (() => v
 };
 
 /**
- * A cell that is there while its row is on the screen. The grids are as tall as their rows, and with sixty positions
- * most prices would move where nobody sees them.
+ * Makes a cell that exists only while its row is on the screen. The grids are as tall as their rows, and with sixty
+ * positions most prices would move where nobody sees them.
  */
 export const whenSeen =
   (Cell: ComponentType<PositionCellProps>) =>

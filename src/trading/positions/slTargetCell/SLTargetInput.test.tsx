@@ -80,7 +80,7 @@ test.each([
     return;
   }
   expect(cell.record()).toMatchObject({ value: outcome, isManual: true, qty: '1 E', slAnchorPrice: 100 });
-  // The field has lost the keyboard with that, and has not written a second time.
+  // The field has thereby lost the keyboard focus, and has not written a second time.
   expect([document.activeElement, cell.writes()]).toEqual([document.body, 1]);
 });
 

@@ -24,10 +24,10 @@ const groups: SelectOptions<string>[] = [
   },
 ];
 
-/** Closed, the select has no heading that could tell an "M" that adds from one that exits. */
+/** What the closed list shows. It has no headings then, so "M A" tells an "M" that adds from one that exits. */
 const textOf = (code: string): string => groups[1]?.options.find(({ value }) => value === code)?.text ?? code;
 
-/** Sets at what synthetic future of its underlying a position is exited, added to or moved. */
+/** Sets at what price of its underlying's synthetic future a position is exited, added to or moved. */
 export const SpotWiseSlTarget = ({ data }: { data: PositionGridRow }) => {
   const { instrumentId, instrument, tradingSymbol } = data;
   const cache = useQueryClient();

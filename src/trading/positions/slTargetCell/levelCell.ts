@@ -8,11 +8,11 @@ import type { PositionGridRow } from '../../records';
 import { focusCell } from '../focusCell';
 import { isPriceText } from './slTargetLevels';
 
-/** What the cells share in which a level of a position is set. */
+/** What the cells that set a position's level have in common. */
 
 const IDLE_COMMIT_MS = 2500;
 
-/** Of the position; "M" is the default order quantity. */
+/** Shares of the position; "M" is the default order quantity. */
 export const SHARES = ['1', '9/10', '3/4', '1/2', '1/4', 'M'];
 
 export const Frame = styled('div')(({ theme: { palette } }) => ({
@@ -34,15 +34,15 @@ export const Frame = styled('div')(({ theme: { palette } }) => ({
     color: 'inherit',
     backgroundColor: 'transparent',
   },
-  // What is not set steps back, so that the armed levels stand out.
+  // Fields without a level are pale, so that the armed levels stand out.
   '&[data-set=false]:not(:focus-within, :hover)': { '& input, & button': { color: palette.text.disabled } },
   '&[data-set=true]': { borderColor: readable.primary(palette.mode) },
-  // The level takes what it needs. Empty, the field leaves the choices where they stand.
+  // A level takes the width that it needs. An empty field leaves the choices where they stand.
   '@supports (field-sizing: content)': {
     '& input': { flexBasis: 'auto', width: 'auto', fieldSizing: 'content' },
     '& input:placeholder-shown': { flexBasis: 0, minWidth: 0 },
   },
-  // Long choices go on two lines before they take the level's room.
+  // Long choices break into two lines before they take the level's room.
   '& .choices': { display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', lineHeight: 1 },
   '&[data-set=true] input': { fontWeight: 700, color: readable.primary(palette.mode) },
   '& button': {
@@ -81,13 +81,13 @@ export const useWholeLots = ({ tradingSymbol, instrument, netQuantity }: Positio
 
 /**
  * The field of a level, committed by Enter, by leaving it, or a while after the last change. `commit` gets 0 for no
- * level, and answers whether the level holds.
+ * level, and answers whether it has accepted the level.
  */
 export const useLevelInput = (level: number, commit: (level: number) => boolean) => {
   /** What is not committed yet: a typed text, a choice beside the field, or both. */
   const [pending, setPending] = useState<{ draft?: string; isChosen?: boolean }>();
   const text = pending?.draft ?? String(level);
-  // At once: a field that loses the keyboard with a change in it commits that.
+  // The change is cleared at once: a field that loses the keyboard focus with a change in it would commit that again.
   const end = (rest?: typeof pending) => flushSync(() => setPending(rest));
   const commitText = (): boolean => {
     end();

@@ -7,11 +7,11 @@ import type { TableType } from '../../records';
 /** Whether a text may stand in the field: a number, or the beginning of one. */
 export const isPriceText = (text: string): boolean => /^(-?(\d+\.?\d*|\.\d+))?$/.test(text);
 
-/** The level lies above the price: the stop loss of a sold position and the target of a bought one. */
+/** Whether the level lies above the price, as for the stop loss of a sold position and the target of a bought one. */
 const isAbovePrice = (kind: SlTargetKind, tableType: TableType): boolean =>
   (kind === 'sl') === (tableType === 'Sold');
 
-/** What is wrong with a level; nothing when it holds. While the price is unknown its side cannot be. */
+/** What is wrong with a level; nothing when it is right. A level may lie on either side of an unknown price. */
 export const refusalOf = (
   kind: SlTargetKind,
   tableType: TableType,

@@ -24,7 +24,7 @@ export const useSlTarget = (
   const record = useSLTargetPositionData(kind, instrumentId).data?.data;
   const syncBrokerSlOrders = useSyncBrokerSlOrders();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** What the user has chosen last; a record that the rules have cleared holds none. */
+  /** The quantity code that the user chose last: a record that the rules have cleared holds none. */
   const [chosenCode, setChosenCode] = useState<string>();
   const codeOf = (held: SlTargetRecord | undefined) => held?.qty || chosenCode || defaultCode(kind, settings);
 
@@ -51,7 +51,7 @@ export const useSlTarget = (
       write({ ...clearedSlTarget, qty: record?.qty ?? null });
       scheduleSync();
     },
-    /** Answers whether the level holds; a notice says what is wrong with it. */
+    /** Answers whether the level is accepted; otherwise a notice says what is wrong with it. */
     save: (value: number): boolean => {
       const refusal = refusalOf(kind, tableType, value, lastPrice());
       if (refusal) {
