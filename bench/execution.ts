@@ -60,7 +60,7 @@ export const execution = async (): Promise<Figure[]> => {
     arrived = () => {
       if (--missing === 0) end = performance.now();
     };
-    // It falls due once in two rounds: in some runs always with ours, in others never.
+    // A collection falls due once in two rounds: in some runs always with ours, in others never.
     collectGarbage({ type: 'minor' });
     const start = performance.now();
     await Promise.all(place());

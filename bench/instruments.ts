@@ -6,7 +6,7 @@ import { type Figure, median } from './testing/figure';
 
 declare const tested: Tested;
 
-/** In all eight lists together. */
+/** The rows in all eight lists together. */
 const ROWS = 150_000;
 const ROUNDS = 9;
 const WARM_UP = 2;

@@ -25,7 +25,7 @@ type Kind = keyof typeof MESSAGES_AN_ORDER;
 export const orderUpdates = async (): Promise<Figure[]> => {
   const xtsDesk = await openDesk(['xts']);
   const allDesk = await openDesk(Object.keys(MESSAGES_AN_ORDER) as Kind[]);
-  // In turns, so that nothing else on the machine decides.
+  // Both take turns, so that nothing else on the machine decides.
   for (let round = 0; round < ROUNDS; round++) {
     await xtsDesk.burst();
     await allDesk.burst();

@@ -51,7 +51,7 @@ const memoryOf = async (page: Page): Promise<number> => {
   return usedSize + embedderHeapUsedSize + backingStorageSize;
 };
 
-/** The same with all windows open, and every five minutes an order that eight accounts copy. */
+/** A fast day with all rules armed, all windows open, and every five minutes an order that eight accounts copy. */
 export const fastDay = async (): Promise<Figure[]> => {
   const { desktop, client } = await openArmed();
   const { mainPage: page, sandbox } = desktop;

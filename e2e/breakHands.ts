@@ -37,7 +37,7 @@ export const faults: Deeds = {
   'nobody can be reached': ({ sandbox, lasts }) => sandbox.server.restart(lasts / 2),
 };
 
-/** The same on paper, where the account service takes the place of every broker. */
+/** What goes wrong on paper, where the account service takes the place of every broker. */
 export const paperFaults: Deeds = {
   'the service refuses orders': async ({ sandbox, lasts }) => {
     const end = sandbox.faults.set('pavona', { kind: 'refuse', on: 'orders/create' });
@@ -62,14 +62,14 @@ const reloadAt =
       }, route),
     );
 
-/** Answers the question that comes only where something would end. Without it the page may have gone by now. */
+/** Answers the question that comes only where something would end. Where none comes, the page may have gone by now. */
 const confirm = async (page: Page, label: string) => {
   await pause(500);
   const button = `::-p-xpath(//*[@role="dialog"]//button[.="${label}" and not(@role="tab")])`;
   await page.$eval(button, (control) => (control as HTMLElement).click()).catch(() => {});
 };
 
-/** The account service has to take part in these, and he would only press again. */
+/** The account service has to take part in these turns, and without it the trader would only press again. */
 const canBeReached = ({ sandbox }: Scene) => until(() => fetch(sandbox.url));
 
 const switchMode = async (scene: Scene) => {
@@ -81,7 +81,7 @@ const switchMode = async (scene: Scene) => {
   });
 };
 
-/** These end the levels, too. */
+/** The turns that end the levels, too. */
 export const endings: Deeds = {
   'sign out and in': async (scene) => {
     const { mainPage } = scene;

@@ -11,7 +11,7 @@ export type Book = Record<string, number>;
 
 /** How far a scene has come. */
 export interface Progress {
-  /** What each account is to keep. */
+  /** What each account has to keep. */
   due: Book[];
   hasPassed: boolean;
   /** The trader has a page before him. */
@@ -37,8 +37,9 @@ const screenOf = (page: Page): Promise<string> =>
   ]).catch(() => '');
 
 /**
- * Without prices no level can act, on paper neither. A level that a switch to paper trading ends while its exit is tried again
- * counts as taken away: then only the notice of the switch tells of it.
+ * Whether the text tells why the account's level does not act. Without prices no level can act, on paper neither. If a
+ * switch to paper trading ends a level while its exit is tried again, the level counts as taken away, and only the
+ * notice of the switch tells of it.
  */
 const tellsOf = (account: BrokerAccount, text: string): boolean =>
   text.includes(accountLabel(account)) ||
@@ -46,8 +47,8 @@ const tellsOf = (account: BrokerAccount, text: string): boolean =>
   /stop loss\w*[^.]* (do not|cannot)|reconnecting market data/i.test(text);
 
 /**
- * Holds the program to its laws until all has been sound for a while, and answers those that it has broken. An exit of the
- * primary that the trader has ended by his turn is named, and left to him.
+ * Holds the program to its laws until all has been sound for a while, and returns those that it has broken. If the
+ * trader's turn has ended an exit of the primary, a notice names that exit, and the rest is left to him.
  */
 export const watchLaws = async (
   page: Page,

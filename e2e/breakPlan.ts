@@ -3,11 +3,11 @@ import { faults, paperFaults, turns } from './breakHands';
 
 export const CALL = 'NIFTY 11AUG2026 CE 24500';
 export const PUT = 'NIFTY 11AUG2026 PE 24500';
-/** Half of it is whole lots at every account. */
+/** The trader's quantity. Half of it is whole lots at every account. */
 export const UNITS = 260;
 
 const MTM_FIELD = '.MuiCard-root input[aria-label="SL"][placeholder="Enter SL"]';
-/** Where the trader sets it, how far from the present value, and where the index is once it has been passed. */
+/** Where the trader sets each level, how far from the present value, and where the index is once that is passed. */
 export const levels = {
   'stop loss': { field: '.ag-row.CE [aria-label="SL"]', away: 20, passedAt: 24_620, closes: [CALL] },
   target: { field: '.ag-row.CE [aria-label="Target"]', away: -20, passedAt: 24_380, closes: [CALL] },
@@ -28,12 +28,12 @@ const drawCourse = (seed: number) => {
     passesAfter: between(0, 60) * 100,
     turnsAfter: between(0, 90) * 100,
     isSlowToLoad: chance(0.6),
-    /** He presses "Refresh" once more, so long after the page has begun to load. */
+    /** How long after the page has begun to load the trader presses "Refresh" once more. */
     refreshesAfter: chance(0.4) ? between(0, 30) * 100 : undefined,
   };
 };
 
-/** Each turn has its time; all else is drawn. What came later has dice of its own: the scenes of CI stay as they were. */
+/** The seed chooses the turn, dice the rest. What came later has dice of its own: the scenes of CI stay the same. */
 export const drawScene = (seed: number) => {
   const course = drawCourse(seed);
   const { chance, pick } = diceFor('wider breaks', seed);
@@ -42,9 +42,9 @@ export const drawScene = (seed: number) => {
   const isHalf = !isPlain && chance(0.6) && course.level !== 'MTM stop loss';
   return {
     ...course,
-    /** What the level closes of its positions. */
+    /** The share of its positions that the level closes. */
     share: isHalf ? 0.5 : 1,
-    /** Its exits have a limit. */
+    /** The exits have a limit. */
     isProtected: !isPlain && chance(0.5),
     isPaper,
     ...(isPaper && { fault: pick(Object.keys(paperFaults)) }),

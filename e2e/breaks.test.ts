@@ -1,5 +1,5 @@
-// The built program, with its own main process, its workers and its lazily loaded parts: a level is passed while a broker is at
-// fault and the page is loaded anew, crashes or is hidden, each drawn from its seed. It acts, or the trader can read why not.
+// The built program, with its main process, workers and lazily loaded parts: a level is passed while a broker is at
+// fault and the page reloads, crashes or is hidden, each drawn from its seed. The level acts, or the trader reads why.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { appendFileSync } from 'node:fs';
 import { expect, it, onTestFinished } from 'vitest';
@@ -16,7 +16,7 @@ import { type Desktop, openDesktop } from './harness';
 import { click } from './mouse';
 import { signIn } from './signIn';
 
-/** A market that stands, but for a tremor, until it is told where to go. */
+/** A market that stands still, except for a tremor, until a test moves it. */
 const openMarket = ({ market }: Desktop['sandbox']) => {
   let [spot, tremor] = [24_500, 0.05];
   const beat = setInterval(() => {
@@ -32,7 +32,7 @@ const openMarket = ({ market }: Desktop['sandbox']) => {
   };
 };
 
-/** The books of accounts that have sold so many times the trader's quantity of each option. */
+/** The books of accounts that have sold each option this many times the trader's quantity. */
 const booksOf = ({ accounts }: Family, sold: Book): Book[] =>
   accounts.map(({ multiplier }) =>
     Object.fromEntries(Object.entries(sold).map(([option, times]) => [option, -times * UNITS * multiplier!])),
@@ -51,7 +51,7 @@ const sellAndGuard = async (desktop: Desktop, family: Family, { level }: Drawn):
   const { field, away } = levels[level];
   const from = level === 'MTM stop loss' ? 0 : sandbox.market.price(sandbox.market.contract(CALL)!);
   await enter(page, field, String(Math.round(from + away)));
-  // It is saved at the account service.
+  // Meanwhile the level is saved at the account service.
   await pause(1000);
 };
 
@@ -79,7 +79,7 @@ const takeTurn = async (
   diary.note('the page is back');
   if (!(drawn.turn in endings)) return;
   await pause(2000);
-  // The level may have acted while he was at it, and its exit goes on.
+  // The level may have acted during the trader's turn, and its exit goes on.
   if (family.hasTraded(2)) return;
   // Only a limit on the MTM stands in the settings, and outlives a sign-out.
   const { field } = levels[drawn.level];

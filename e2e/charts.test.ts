@@ -59,7 +59,7 @@ const figure = (window: Page, label: string) =>
 const rupees = async (window: Page, label: string) =>
   Number((await figure(window, label))?.replace(/,/g, ''));
 
-/** Waits until what is read has been two different things. */
+/** Waits until `read` has given two different answers. */
 const moves = async (read: () => Promise<unknown>) => {
   const before = await until(read);
   await until(async () => (await read()) !== before);

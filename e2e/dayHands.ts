@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { type Desktop, until } from './harness';
 
-/** Without the mouse, which a notice or a neighbour may catch. */
+/** Presses a control without the mouse, which a notice or a neighbour may catch. */
 export const press = (page: Page, selector: string): Promise<boolean> =>
   until(() =>
     page.$eval(selector, (control) => {
@@ -26,7 +26,7 @@ export const enter = async (page: Page, selector: string, text: string): Promise
   await page.keyboard.press('Enter');
 };
 
-/** "CE 24500 -130" for each open position on the screen, sorted. They come later than the broker has the orders. */
+/** "CE 24500 -130" for each open position on the screen, sorted. They appear there after the broker has the orders. */
 export const shownPositions = (page: Page): Promise<string[]> =>
   page.$$eval('section .ag-row:has([col-id=netQuantity])', (rows) =>
     rows
@@ -48,7 +48,7 @@ export const positionsAfter = (orders: string[]): string[] => {
   return [...held].flatMap(([option, quantity]) => (quantity ? `${option} ${quantity}` : [])).sort();
 };
 
-/** The log has a notice at once and keeps it; on the screen it waits its turn, and goes. */
+/** The page's log has a notice at once and keeps it. On the screen a notice waits its turn, and goes. */
 export const noticesOf = (page: Page): Promise<string[]> =>
   page.evaluate(
     () =>
@@ -63,7 +63,7 @@ export const noticesOf = (page: Page): Promise<string[]> =>
       }),
   );
 
-/** The button that opens each. */
+/** The button that opens each side window. */
 export const sideWindows = {
   brokerPositions: 'Open Position for all brokers',
   mtmChartWindow: 'MTM History Graph',
@@ -79,8 +79,8 @@ export const openSideWindow = async (desktop: Desktop, name: SideWindow): Promis
 };
 
 /**
- * Moves the market a little all the time: where no price comes the page opens its lines anew, and misses what a broker
- * rejects meanwhile. Answers what ends it.
+ * Moves the market a little all the time: where no price comes, the page opens its lines anew, and misses what a broker
+ * rejects meanwhile. Returns what ends that.
  */
 export const tremble = ({ market }: Desktop['sandbox']): (() => void) => {
   let tremor = 0.05;

@@ -133,7 +133,7 @@ it('keeps a notice of any length in the footer, and shows it whole under the poi
   // The notice may still be coming to its place, and then slips away from the pointer.
   const isShownWhole = async () => {
     await page.mouse.move(0, 0);
-    // On a slow machine a standing notice may have come before it.
+    // On a slow machine a standing notice may have come before this one.
     await page.hover('.noticeText::-p-text(Margin exceeds)');
     const tooltip = page.locator(`[role=tooltip]::-p-text(${message.trim()})`).setTimeout(1000);
     return tooltip.wait().then(

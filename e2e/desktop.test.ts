@@ -112,7 +112,7 @@ describe('the running program', () => {
     await click(page, '#four');
     await page.keyboard.up('Control');
     await page.$eval('#four', (link) => link.remove());
-    // Each has an opener of its own, and they run side by side.
+    // Each link has an opener of its own, and they run side by side.
     await expect
       .poll(() => desktop.openedAddresses().sort())
       .toEqual(['https://four.test/', 'https://one.test/a']);
@@ -258,11 +258,11 @@ describe('the running program', () => {
 
 /** As a page does whose positions have stop losses. */
 const watchPositions = async ({ mainPage, sandbox }: Desktop) => {
-  // Until the page knows that nobody is signed in, it may still say that there are none.
+  // Until the page knows that nobody is signed in, it may still say that no positions are watched.
   await mainPage.waitForSelector('form');
   await mainPage.evaluate((until) => {
     ipcBridge!.send('watched-until', until);
-    // Its answer comes after that has arrived.
+    // The answer comes after the message before it has arrived.
     return ipcBridge!.invoke('get-system-privileges');
   }, sandbox.clock.now() + 3_600_000);
 };
@@ -290,7 +290,7 @@ it('starts with empty page storage and clears away what ended runs have left', a
   await expect.poll(() => existsSync(join(third.userData, firstFolder))).toBe(false);
   await watchPositions(third);
   await third.stop();
-  // Also one that has ended in order has the next start ask.
+  // A program that has ended in order also has the next start ask.
   expect(readdirSync(join(third.userData, `instance-${third.program.process.pid}`))).toEqual([
     'watched-until',
   ]);
@@ -324,7 +324,7 @@ it('serves the same page to a plain browser that was given the address', async (
   const trap = await plain.page.browser().newPage();
   await trap.goto(`http://localhost:${(stranger.address() as AddressInfo).port}`);
   expect(trap.frames().map((frame) => frame.url())).toEqual([trap.url(), 'chrome-error://chromewebdata/']);
-  // Nor may one that has opened ours put another in its place.
+  // A page that has opened ours must not put another in its place either.
   const opening = new Promise<Page | null>((settle) => trap.once('popup', settle));
   const hold = await trap.evaluateHandle((address) => open(address)!, plain.page.url());
   const opened = (await opening)!;

@@ -30,7 +30,7 @@ it.each([
   const { mainPage: page, sandbox } = desktop;
   const { market, clock } = sandbox;
   clock.stand();
-  // However long the start has taken.
+  // The day begins at ten, however long the start has taken.
   clock.jump('2026-08-10T10:00:00');
   // The indices tremble all the time: the engines look when a price has changed, and some rest after a look.
   let spot = 24_500;

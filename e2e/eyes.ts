@@ -35,7 +35,7 @@ export const watchNotices = async (page: Page) => {
     );
 };
 
-/** Waits until another document has loaded. To `waitForNavigation` a change of the route before it would do. */
+/** Waits until another document has loaded. `waitForNavigation` would already end with a change of the route. */
 export const loadsAfter = async (page: Page, act: () => Promise<unknown>): Promise<void> => {
   const before = await page.evaluate(() => performance.timeOrigin);
   await act();

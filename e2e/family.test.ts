@@ -101,7 +101,7 @@ it('a multiplier set in the window sizes the next order', async () => {
 it('"Exit All" empties the account and switches it off', async () => {
   await clickInRow('::-p-text(Exit All)');
   await expect.poll(held).toEqual([]);
-  // Under the pointer its place stays empty.
+  // Under the pointer the account's place stays empty.
   await window.mouse.move(0, 0);
   await window.waitForFunction(() => document.querySelectorAll('.account').length === 2);
   expect(held()).toEqual([]);

@@ -42,7 +42,7 @@ export interface Desktop {
 interface DesktopOptions {
   sandbox?: SandboxOptions;
   link?: string;
-  /** To start again where an earlier program has been. */
+  /** The home folder of an earlier program, to start again there. */
   home?: string;
   /** False where the test does not watch the pages' requests and sockets. */
   networkEnabled?: boolean;
@@ -113,7 +113,7 @@ export const connect = async (profileFolder: string, networkEnabled = true): Pro
   return puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, networkEnabled });
 };
 
-/** The same pages in a plain browser, without the program. */
+/** The program's pages in a plain browser, without the program. */
 export const openPlainBrowser = async (sandbox: Sandbox) => {
   await isBuilt;
   const { settings, clock } = sandbox;
@@ -171,14 +171,14 @@ export const findPage = async (browser: Browser, name: PageName): Promise<Page> 
   return page;
 };
 
-/** The last processes of an ended browser may still write there. */
+/** Tries until the folder is gone: the last processes of an ended browser may still write there. */
 export const removeFolder = (folder: string) =>
   until(() => {
     rmSync(folder, { recursive: true, force: true });
     return true;
   });
 
-/** Asks again until there is an answer; a failure is none. */
+/** Asks again until there is an answer; a failure does not count as one. */
 export const until = async <Answer>(ask: () => Answer | Promise<Answer>, patience = PATIENCE) => {
   const end = performance.now() + patience;
   for (;;) {

@@ -14,12 +14,12 @@ it("goes on trading when the engine's network process has crashed", async () => 
     const { processInfo } = await engine.send('SystemInfo.getProcessInfo');
     return processInfo.find(({ type }) => type.includes('NetworkService'))?.id;
   };
-  /** What is asked for before the engine has started another one gets no answer. */
+  /** What is asked for before the engine has started another process gets no answer. */
   const crash = async () => {
     const before = await networkProcess();
     process.kill(before!, 'SIGKILL');
     await until(async () => ![undefined, before].includes(await networkProcess()));
-    // A page that had not come whole by then is loaded again, at most a second later.
+    // A page that had not loaded whole by then is loaded again, at most a second later.
     await pause(1500);
     await until(() => page.evaluate(() => document.readyState === 'complete').catch(() => false));
   };

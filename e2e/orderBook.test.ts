@@ -36,7 +36,7 @@ it('places, changes, cancels and repeats orders', async () => {
   await press('Buy 24500 CE');
   await expect.poll(() => ordersOf()).toEqual(['BUY 65 open']);
 
-  // The quantity, copied with the keyboard, does for a price. The clipboard is written in its own time.
+  // The quantity is copied with the keyboard and serves as a price. The clipboard is written in its own time.
   await page
     .browserContext()
     .overridePermissions(new URL(page.url()).origin, ['clipboard-read', 'clipboard-sanitized-write']);

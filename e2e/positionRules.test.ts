@@ -24,7 +24,7 @@ it.each([
   const settings = { ...trader().settings, positions_table_columns: JSON.stringify(columns) };
   store.save({ id: trader().id, settings });
   clock.stand();
-  // However long the start has taken.
+  // The day begins at ten, however long the start has taken.
   clock.jump('2026-08-10T10:00:00');
   await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, user);

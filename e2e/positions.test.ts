@@ -12,7 +12,7 @@ let page: Page;
 let client: TradingAccount;
 
 const LOT = 65;
-/** After so long without a key, a level that is being typed is saved. */
+/** A level that is being typed is saved after this long without a key. */
 const IDLE_COMMIT_MS = 2500;
 const option = (strike: string) => `NIFTY 11AUG2026 ${strike}`;
 
@@ -29,7 +29,7 @@ const orders = () =>
     .slice(earlier)
     .map(({ side, quantity, contract }) => `${side} ${quantity} ${contract.strike} ${contract.type}`);
 
-/** In the page: on a busy machine that much time may pass between two keys. */
+/** Runs in the page: saves no half-typed level, because a busy machine may need that long between two keys. */
 const neverIdle = (idle: number) => {
   window.setTimeout = new Proxy(window.setTimeout, {
     apply: (start, _, [callback, delay, ...rest]) =>
@@ -178,7 +178,7 @@ it('goes to the row above when the last one is closed', async () => {
     .toContain('24600');
   expect(await page.evaluate(() => document.activeElement?.getAttribute('col-id'))).toBe('expiry');
 
-  // What a stop loss has closed leaves the next key to no other.
+  // When a stop loss has closed the chosen position, the next key trades no other.
   hold('PE 24000', -1);
   await clickCell('Sell Positions', 'PE 24000', 'expiry');
   hold('PE 24000', 1);
@@ -222,7 +222,7 @@ it('keeps the keyboard and a half-typed stop loss with their position while rows
   await press('Escape');
   await expect.poll(popover).toBeNull();
 
-  // A position that goes from the middle leaves the keys to no other.
+  // When the chosen position goes from the middle of the list, the keys trade no other.
   await leaveRows();
   await clickCell('Sell Positions', 'CE 25200', 'expiry');
   await rowAbove(1);
@@ -354,7 +354,7 @@ it('hides no position that comes while the pointer rests', async () => {
     await page.waitForSelector(inRow('Sell Positions', `CE ${strike + 50}`, '[col-id=expiry]'));
   }
   await expect.poll(() => isSeen('Sell Positions', 'CE 25350')).toBe(true);
-  // What comes at once may be more than there is room for.
+  // More positions may come at once than there is room for.
   const come = [24_100, 24_150, 24_200, 24_250, 24_300, 24_350, 24_400, 24_450].map(
     (strike) => `PE ${strike}`,
   );
@@ -394,7 +394,7 @@ it('pushes no row down while the pointer crosses others on its way there', async
   for (const strike of ['25100', '25150', '25200', '25250']) hold(`CE ${strike}`, -1);
   await page.waitForSelector('h6[data-cut-off]');
   expect(await place()).toBe(before);
-  // Where it rests, all is shown.
+  // Where the pointer rests, all is shown.
   await moving.evaluate((timer) => clearInterval(timer));
   await page.waitForSelector('h6[data-cut-off]', { hidden: true });
   expect(await place()).toBeGreaterThan(before);

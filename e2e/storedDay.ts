@@ -28,7 +28,7 @@ const store = (page: Page, name: string, records: object[]): Promise<unknown> =>
 const wave = (share: number): number =>
   0.6 * Math.sin(share * 7 - 1) + 0.3 * Math.sin(share * 31) + 0.1 * Math.sin(share * 997);
 
-/** So many moments, `step` milliseconds apart, of which the last is one step before `end`. */
+/** `count` moments, `step` milliseconds apart, of which the last is one step before `end`. */
 const momentsBefore = (end: number, count: number, step: number) =>
   Array.from({ length: count }, (_, place) => ({
     date: utcDay(end),

@@ -8,7 +8,7 @@ import { signIn } from './signIn';
 
 const press = (page: Page, name: string) => click(page, `::-p-xpath(//button[.="${name}"])`);
 
-/** Waits until there are so many legs, each with a price. */
+/** Waits until there are `count` legs, each with a price. */
 const pricedLegs = (page: Page, count: number) =>
   expect
     .poll(() =>
@@ -106,7 +106,7 @@ it('strategies and a custom order arrive as shown, once each, on the primary and
   expect(prices).toMatchObject({ 25500: 0, 24500: 400.05 });
   expect(prices[24_000]).toBeGreaterThan(0);
 
-  // Half a lot is none: alone, the sold legs of two lots would stand uncovered.
+  // Half a lot cannot be ordered, and alone the sold legs of two lots would stand uncovered.
   expect(described(half!)).toEqual([]);
 
   // The broker takes both legs, and rejects them afterwards.

@@ -80,11 +80,11 @@ it('one hedged sell reaches twenty accounts of every kind, once each, hedges fir
       uncovered += side === 'SELL' ? 1 : -1;
       expect(uncovered).toBeLessThanOrEqual(0);
     }
-    // Protected by the prices of the primary's feed, whatever the account's broker.
+    // Every order is protected by the prices of the primary's feed, whatever the account's broker.
     expect(client.orders.every(({ limitPrice }) => limitPrice > 0)).toBe(true);
 
     const times = client.orders.map(({ placedAt }) => placedAt).toSorted((one, other) => one - other);
-    // On a busy machine one may arrive late, and the next ones soon after. Without a rate they all come at once.
+    // On a busy machine an order may arrive late, and the next ones soon after. Without a rate they all come at once.
     const isTooFast = times.some((time, order) => order >= RATE && time - times[order - RATE]! < 500);
     if (account.rate_limit) expect(isTooFast).toBe(false);
   }

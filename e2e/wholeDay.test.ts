@@ -44,14 +44,14 @@ const familyOf = ({ sandbox, mainPage }: Desktop) => {
         return `${clientCode} ${side} ${filledQuantity / accounts[place]!.multiplier!} ${type} ${strike}`;
       });
   const sent: string[] = [];
-  /** These and all earlier ones, once each and in each account's own size, and the primary's on the screen. */
+  /** Expects these and all earlier orders once, in each account's size, and the primary's positions on the screen. */
   const expectOrders = async (...orders: string[]) => {
     sent.push(...orders);
     const expected = clients.flatMap(({ clientCode }) => sent.map((order) => `${clientCode} ${order}`));
     await expect.poll(() => clients.flatMap(ordersOf).toSorted()).toEqual(expected.toSorted());
     await expect.poll(() => shownPositions(mainPage)).toEqual(positionsAfter(sent));
   };
-  /** What notices call them. */
+  /** What notices call the account. */
   const labelOf = (client: TradingAccount) => accountLabel(accounts[clients.indexOf(client)]!);
   return { clients, labelOf, expectOrders };
 };
@@ -69,7 +69,7 @@ const trembleMarket = ({ sandbox: { market } }: Desktop) => {
   };
 };
 
-/** A new session is told of what has happened before it, too. What the program's guards catch, they only log. */
+/** A new session is also told of what has happened before it. What the program's guards catch, they only log. */
 const watchErrors = async (window: Page, errors: string[]): Promise<Page> => {
   const session = await window.createCDPSession();
   const note = (text?: string) => errors.push(`${new URL(window.url()).pathname} ${text}`);

@@ -33,7 +33,7 @@ const familyAccounts = [
   { broker: 'Zerodha', tag: null, copyTradeStatus: 1, multiplier: 1 },
   { broker: 'Upstox', tag: null, copyTradeStatus: 1, multiplier: 1 },
   { broker: 'Kotak', tag: null, copyTradeStatus: 1, multiplier: 1 },
-  // Its order stream would shut a plain browser out.
+  // AngelOne's order stream would shut a plain browser out.
   { broker: 'AngleOne', tag: null, copyTradeStatus: 0, multiplier: 1 },
   { broker: 'multitrade', tag: null, copyTradeStatus: 1, multiplier: 1 },
   { broker: 'Greek', tag: null, copyTradeStatus: 1, multiplier: 1 },
@@ -50,8 +50,8 @@ const profile = (first_name: string) => ({
 });
 
 /**
- * Makes the demo users unless the data file has them already, one client at each broker whom nobody has
- * connected yet, and new sessions for every connected account: those of an earlier run ended with it.
+ * Makes the demo users unless the data file has them already, one client at each broker whom nobody has connected yet,
+ * and new sessions for every connected account, because the sessions of an earlier run ended with it.
  */
 export const openDemo = (world: World, store: UserStore, service: AccountService): void => {
   const clients = familyAccounts.map(({ broker }) => world.exchange.open(broker));

@@ -57,7 +57,7 @@ interface Mail {
   text: string;
 }
 
-/** A whole market on loopback: every service outside the program, and the hands on all that moves them. */
+/** A whole market on loopback: every service outside the program, and the controls that move them. */
 export interface Sandbox extends Ground {
   url: string;
   /** Every address, key and pass phrase that the program needs here. */

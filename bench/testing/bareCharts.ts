@@ -15,7 +15,7 @@ export const strip = async (window: Page): Promise<void> => {
   await window.evaluate('globalThis.bareSeries = []');
 };
 
-/** The functions below run in such a window. */
+/** The functions below run in such a stripped window. */
 
 export const addCharts = (count: number, lines: number, size: { width: number; height: number }): void => {
   const { createChart, BaselineSeries, LineSeries } = LightweightCharts;
@@ -39,7 +39,7 @@ export const updateEverySecond = (lastTime: number, secondsABar: number): void =
   }, 1000);
 };
 
-/** Answers the milliseconds until it is painted. */
+/** Returns the milliseconds until the stored day is painted. */
 export const drawStoredMtm = async (day: string): Promise<number> => {
   const answer = <Value>(request: IDBRequest<Value>) =>
     new Promise<Value>((resolve) => request.addEventListener('success', () => resolve(request.result)));

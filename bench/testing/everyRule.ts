@@ -4,7 +4,7 @@ import { entryRuleHands } from '../../e2e/entryRuleHands';
 import type { Desktop } from '../../e2e/harness';
 import type { UserSettings } from '../../src/model';
 
-/** Give each position a trailing stop loss and a target, where its price leaves room for them. */
+/** Settings that give each position a trailing stop loss and a target, where its price leaves room for them. */
 export const farLevels: UserSettings = { predefined_sl: 300, predefined_target: 300, is_trailing: 1 };
 
 const pressText = (page: Page, text: string) => press(page, `[role=dialog] ::-p-text(${text})`);

@@ -5,7 +5,7 @@ import type { Figure } from './figure';
 const CHANGES_A_SECOND = 5_000;
 const SECONDS = 10;
 
-/** Moves every instrument that the page follows up and down, so many a second. Answers what ends it. */
+/** Moves the prices that the page follows up and down, `CHANGES_A_SECOND` in all. Returns what ends that. */
 export const movePrices = ({ sandbox }: Desktop, { clientCode }: TradingAccount) => {
   const { market } = sandbox;
   const priceOf = market.price.bind(market);
@@ -19,7 +19,7 @@ export const movePrices = ({ sandbox }: Desktop, { clientCode }: TradingAccount)
   }, 5);
   return () => {
     clearInterval(timer);
-    // The next one would come on top of it, and reach the rules that are armed.
+    // The next call would come on top of this one, and reach the rules that are armed.
     market.price = priceOf;
   };
 };

@@ -11,7 +11,7 @@ const BATCHES = 20;
 type Texts = Map<Node, string | null>;
 declare let notedTexts: Texts[];
 
-/** Runs in the page: notes the texts that so many batches of prices bring. A batch ends where a node is written anew. */
+/** Runs in the page: notes the texts of this many batches of prices. A batch ends where a node is written anew. */
 const noteTexts = (batches: number) =>
   new Promise<void>((end) => {
     const noted: Texts[] = [];
@@ -56,7 +56,7 @@ const openThreadClock = async (page: Page): Promise<() => Promise<number>> => {
   };
 };
 
-/** What the thread works for a batch of prices, over what it works when their texts alone are written. */
+/** How long the thread works for a batch of prices, divided by how long it works when only their texts are written. */
 export const threadTimeRatio = async (desktop: Desktop, client: TradingAccount): Promise<number> => {
   const { mainPage: page, sandbox } = desktop;
   const threadTime = await openThreadClock(page);

@@ -26,7 +26,7 @@ export interface World {
 export const optionExchange = (contract: Contract): string =>
   contract.underlying.exchange === 'NSE' ? 'NFO' : 'BFO';
 
-/** The same as XTS and MultiTrade call them. */
+/** The options of an exchange as XTS and MultiTrade call them. */
 export const optionSegment = (contract: Contract): string => `${contract.underlying.exchange}FO`;
 
 /** Whatever a broker calls a segment, it begins with the exchange's letter. Greek alone has numbers. */
@@ -46,7 +46,7 @@ export const contractById = (
   return instrument;
 };
 
-/** The contract that a broker writes so; it must trade in the segment that the order names. */
+/** The contract that a broker knows by a symbol; it must trade in the segment that the order names. */
 export const contractBySymbol = (
   { market }: World,
   broker: BrokersAlias,
@@ -93,7 +93,7 @@ export const orderStatuses: Record<Order['status'], string> = {
   rejected: 'rejected',
 };
 
-/** What is still to be filled. */
+/** The units of an order that may still fill. */
 export const pendingQuantity = (order: Order): number =>
   order.status === 'cancelled' || order.status === 'rejected' ? 0 : order.quantity - order.filledQuantity;
 
@@ -109,7 +109,7 @@ interface PositionFigures {
   carriedSellValue: number;
   dayBuyValue: number;
   daySellValue: number;
-  /** Carried in and bought today. */
+  /** What was carried in and what was bought today, together. */
   buyQuantity: number;
   buyValue: number;
   buyAverage: number;
@@ -117,11 +117,11 @@ interface PositionFigures {
   sellValue: number;
   sellAverage: number;
   lastPrice: number;
-  /** Of the whole position, at the last price. */
+  /** The profit of the whole position, at the last price. */
   profit: number;
 }
 
-/** Without what was carried into the day. */
+/** The position without what was carried into the day. */
 export const tradedToday = (position: Position): Position => ({
   ...position,
   carriedQuantity: 0,

@@ -51,7 +51,7 @@ export const kotakOrder = (account: TradingAccount, order: Order) => ({
   usrId: account.clientCode,
   actId: account.clientCode,
   nOrdNo: order.id,
-  // Only an order from the broker's own screens has one.
+  // Only an order from the broker's own screens has this id.
   GuiOrdId: readOrderTag(order.tag).isOwn ? '' : `G${order.id}`,
   exSeg: segmentOf(order.contract),
   exch: order.contract.underlying.exchange,

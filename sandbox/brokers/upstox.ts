@@ -135,7 +135,7 @@ export const upstox = (world: World): Service => {
       return success({ authorizedRedirectUri: `${world.url.replace('http', 'ws')}${path}?code=${token}` });
     };
 
-  /** The API with the high limits: single orders alone. */
+  /** The API with the high limits takes only single orders. */
   const orderCalls: Record<string, Handler> = {
     'POST /order/place': (request) => {
       const client = account(request);

@@ -18,7 +18,7 @@ const orderIdLength: Record<BrokersAlias, number> = {
   Kambala: 14,
 };
 
-/** What a login opened. It tells so with `end` when a later login of the same account takes its place. */
+/** The session that a login has opened. It emits `end` when a later login of the same account takes its place. */
 export class Session extends EventEmitter<{ end: [] }> {
   constructor(
     readonly token: string,
@@ -114,7 +114,7 @@ export class Exchange {
     return session;
   }
 
-  /** Whose session a token stands for. */
+  /** The session that a token stands for. */
   session(broker: BrokersAlias, token: string, message = 'Invalid Token', status = 401): Session {
     const session = this.#sessions.get(token);
     refuseUnless(session?.account.broker === broker, message, status);

@@ -80,9 +80,9 @@ export interface Credentials {
 }
 
 /**
- * One client's account at one broker. It keeps every order that ever reached it, in the order of arrival,
- * and fills them at the market's last prices. The orders in its events go on changing: who tells of them
- * later puts them into words at once.
+ * One client's account at one broker. It keeps every order that ever reached it, in the order of arrival, and fills
+ * them at the market's last prices. The orders in its events go on changing, so whoever tells of them later has to put
+ * them into words at once.
  */
 export class TradingAccount extends EventEmitter<{
   order: [Order, OrderChange];
@@ -96,9 +96,9 @@ export class TradingAccount extends EventEmitter<{
   funds = 50_000_000;
   /** How much of an order fills at one move of the market; at 0 every order stays open. */
   depth = Number.POSITIVE_INFINITY;
-  /** Orders of which no more than this fills, whatever the depth. */
+  /** How much of an order fills at most, whatever the depth. */
   readonly fillsAtMost = new Map<Order, number>();
-  /** Gives the reason why an order that the broker has taken is to be rejected. */
+  /** Gives the reason why the broker rejects an order that he has taken. */
   rejects?: (order: Order) => string | undefined;
   /** Gives the reason why the exchange cancels a new order before anything of it fills, such as `SELF_TRADE`. */
   cancels?: (order: Order) => string | undefined;
@@ -198,7 +198,7 @@ export class TradingAccount extends EventEmitter<{
     return order;
   }
 
-  /** Long after the broker has taken it. */
+  /** Rejects an order long after the broker has taken it. */
   reject(id: string, reason: string): void {
     const order = this.#restingOrder(id);
     order.reason = reason;
@@ -236,7 +236,7 @@ export class TradingAccount extends EventEmitter<{
     }
   }
 
-  /** For its broker's answer. Whoever follows the account hears that its client has been told. */
+  /** The positions for the broker's answer. The event `reading` says that the client has been told of them. */
   readPositions(): Position[] {
     this.emit('reading');
     return [...this.positions.values()];

@@ -19,7 +19,7 @@ const MESSAGE_BYTE = Buffer.from([4]);
 
 /** One connected program. */
 export interface EventClient {
-  /** What it sent with its handshake. */
+  /** What the program sent with its handshake. */
   readonly query: URLSearchParams;
   /** Bytes travel as an attachment, everything else as JSON. */
   emit(event: string, value?: unknown): void;

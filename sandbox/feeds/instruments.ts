@@ -16,8 +16,8 @@ export const placeOf = (instrument: Contract | Spot): Place =>
     : { exchange: instrument.underlying.exchange, isSpot: false };
 
 /**
- * What a client asks for by an id, which must be a text, to be handed to `sendPrices`. Nothing when the broker does
- * not list it at the place that the request names; `null` is a place that the broker does not know.
+ * The instrument that a client asks for by an id, which must be a text, in the form that `sendPrices` takes. Empty when
+ * the broker does not list it at the place that the request names; `null` is a place that the broker does not know.
  */
 export const listed = (
   market: Market,

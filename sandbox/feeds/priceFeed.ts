@@ -2,7 +2,7 @@ import type { Ground } from '../ground';
 import { json, type Service, serviceOf } from '../http/service';
 import type { Spot } from '../market/market';
 
-/** Path to the index or share whose day it tells. */
+/** Each path with the index or share whose day it tells. */
 const paths = {
   '/notapplicable/inidicesindia/IN%3Bbkx': 'BANKEX',
   '/notapplicable/inidicesindia/in%3Bcnxf': 'FINNIFTY',

@@ -6,7 +6,7 @@ import type { Spot } from '../market/market';
 export type Instrument = Contract | Spot;
 
 export interface Quote {
-  /** As the client has named it. */
+  /** The id by which the client has asked for the instrument. */
   id: string;
   instrument: Instrument;
   /** Rupees. */
@@ -14,8 +14,8 @@ export interface Quote {
 }
 
 /**
- * Adds instruments to those that a socket is told of, by the ids under which they were asked for.
- * With `again` it hears the price of those that it had, too.
+ * Adds instruments to those that a socket is told of, by the ids under which they were asked for. With `again`, the
+ * socket also hears the prices of those that it already had.
  */
 type AskForPrices = (instruments: [id: string, instrument: Instrument][], how?: { again: boolean }) => void;
 

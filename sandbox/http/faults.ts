@@ -40,7 +40,7 @@ export class Faults {
 
   constructor(private readonly random: Random) {}
 
-  /** Switches a fault on for a service and returns what switches it off. Of those that fit a request the first counts. */
+  /** Switches a fault on for a service. Returns what switches it off. Of all that fit a request, the first counts. */
   set(service: string, fault: Fault, { isFirst = false } = {}): () => void {
     const faults = [...(this.#faults.get(service) ?? [])];
     this.#faults.set(service, new Set(isFirst ? [fault, ...faults] : [...faults, fault]));

@@ -51,7 +51,7 @@ export class SandboxServer {
     this.#isAway = false;
   }
 
-  /** Every socket line that is open stays open and carries nothing any more, as when the network has lost it. */
+  /** Lets every open socket line stay open and carry nothing any more, as when the network has lost it. */
   silence(): void {
     for (const line of this.#lines) {
       line.removeAllListeners('data');

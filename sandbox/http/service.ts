@@ -11,10 +11,10 @@ export interface Answer {
 
 /** One outside service. */
 export interface Service {
-  /** The first part of the path below which it answers, and the name of its fault switches. */
+  /** The first part of the path below which the service answers, and the name of its fault switches. */
   name: string;
   answer(request: ServiceRequest): Answer;
-  /** How it says no. */
+  /** Answers a refusal in the service's own form. */
   refuse(message: string, status?: number): Answer;
 }
 
@@ -24,7 +24,7 @@ export const json = (body: unknown, status = 200): Answer => ({ status, text: JS
 
 export type Handler = (request: ServiceRequest) => Answer;
 
-/** The same calls below a path. */
+/** The given calls below a path. */
 export const callsBelow = (path: string, calls: Record<string, Handler>): Record<string, Handler> =>
   Object.fromEntries(
     Object.entries(calls).map(([call, handler]) => [call.replace(' ', ` ${path}`), handler]),

@@ -86,7 +86,7 @@ const contractOf = (
 const stepsEachSide = 40;
 const week = 7 * 24 * 3_600_000;
 
-/** Counts on through all contracts of ten years. A contract has the same one on every day that it trades. */
+/** Counts on through all contracts of ten years, so that a contract has the same token on every day that it trades. */
 const tokenOf = (place: number, expiryDay: Date, step: number): number => {
   const expiry = (Math.round(expiryDay.getTime() / week) % 520) * underlyings.length + place;
   return 100_000 + 2 * (expiry * (2 * stepsEachSide + 1) + stepsEachSide + step);

@@ -31,8 +31,8 @@ const walk = ({ name, value }: Spot, push: number): number =>
   name === 'VIX' ? value + push * 0.03 + (spotsAtStart.VIX! - value) * 0.001 : value * (1 + push * 0.0004);
 
 /**
- * The simulated market: spots that walk at random under the seed, and options priced from them. Nothing
- * moves but by `step`, which tells so with the event `tick`. The event `day` begins a new date.
+ * The simulated market: spots that walk at random under the seed, and options priced from them. `step` and
+ * `setVolatility` move it, and emit `tick`. The event `day` begins a new date.
  */
 export class Market extends EventEmitter<{ tick: []; day: [] }> {
   /** By name; India VIX is "VIX". */
@@ -40,11 +40,11 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   #random: Random;
   #volatilities: Record<string, number> = {};
   #contracts: readonly Contract[] = [];
-  /** By symbol, with those that have expired: who holds or watches one still asks for it. */
+  /** All contracts by symbol, also the expired ones: whoever holds or watches one still asks for it. */
   #everListed = new Map<string, Contract>();
   #ids = new Map<BrokersAlias, Map<string, Contract | Spot>>();
   #day = new Date(now()).toDateString();
-  /** The time for which options are priced. They age with the next move, not by themselves: nobody would hear of it. */
+  /** The time for which options are priced. They do not age between two moves, because nobody would hear of it. */
   #pricedAt = now();
   #symbols = new Map<BrokersAlias, Map<string, Contract>>();
 
@@ -61,12 +61,12 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
     );
   }
 
-  /** The date whose contracts it lists. */
+  /** The date whose contracts the market lists. */
   get day(): string {
     return this.#day;
   }
 
-  /** What trades today. */
+  /** The contracts that trade today. */
   get contracts(): readonly Contract[] {
     return this.#contracts;
   }

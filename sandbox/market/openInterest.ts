@@ -8,8 +8,8 @@ const roundness = (step: number): number => {
 };
 
 /**
- * Units of an option that are open: most a little out of the money, calls further out than puts. It grows with every
- * move of the market.
+ * Units of an option that are open: most a little out of the money, calls further out than puts. The number grows with
+ * every move of the market.
  */
 export const openInterest = ({ underlying, strike, type }: Contract, moves: number): number => {
   const { name, interval, lotSize } = underlying;

@@ -19,7 +19,7 @@ export interface Underlying {
   expiryWeekday: number;
   /** Time of day that the contract list gives its expiries. */
   expiryTime: string;
-  /** Without them, contracts end only in the last week of a month. */
+  /** Without weekly contracts, all end in the last week of a month. */
   hasWeeklies: boolean;
 }
 

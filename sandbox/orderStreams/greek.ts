@@ -6,7 +6,7 @@ import { acceptSockets, onRequest } from '../http/sockets';
 import { refuseUnless } from '../refusal';
 import { type OrderGround, OrderLines, report } from './orderLines';
 
-/** The order book has other words for these. */
+/** The order book has other words for these endings. */
 const endings: Partial<Record<Order['status'], string>> = {
   filled: 'Executed',
   cancelled: 'Cancel',

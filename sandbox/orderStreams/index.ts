@@ -12,7 +12,7 @@ import { openZerodhaTicker } from './zerodha';
 
 type Hands = Pick<OrderLines, 'isHeard' | 'drop' | 'lose' | 'replay'>;
 
-/** Everything that reports orders and trades. The three functions take a client of any broker. */
+/** Everything that reports orders and trades. The functions of `Hands` take a client of any broker. */
 export interface OrderStreams extends Hands {
   xts: XtsOrderStream;
 }

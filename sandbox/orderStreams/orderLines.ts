@@ -20,7 +20,7 @@ interface Reporter {
 /** One connection that is told of an account's orders. */
 interface Listener {
   emit(event: EventName, text: string): void;
-  /** Cuts it without a word. */
+  /** Cuts the connection without a word. */
   drop(): void;
 }
 
@@ -48,7 +48,7 @@ export class OrderLines<Client extends Listener = Listener> {
     this.end(account, (client) => client.drop());
   }
 
-  /** Its lines have fallen silent: nobody hears of the account until a new one is opened. */
+  /** Lets the lines of an account fall silent: nobody hears of it until a new one is opened. */
   lose(account: TradingAccount): void {
     this.#lineTo(account).clients.clear();
   }

@@ -217,7 +217,7 @@ export class AccountService {
       },
       'POST /reset': (request) => {
         const user = this.#user(request);
-        // What says where orders go is no taste of the user's, and stays.
+        // A reset keeps where orders go, because that is no matter of taste.
         const settings = { ...defaultSettings(user.id), isPaperMode: user.settings.isPaperMode };
         this.store.save({ id: user.id, settings });
         return json({});
@@ -360,7 +360,7 @@ export class AccountService {
       multiplier: 1,
       role: user.accounts.length === 0 ? 'primary' : 'secondary',
       ...old,
-      // An account is sent whole: without a proxy it has none.
+      // An account is sent whole, so one that comes without a proxy has none.
       ...(old?.proxyConfig && { proxyConfig: null }),
       ...kept,
       ...clientFields(data, login),

@@ -114,7 +114,7 @@ const kambalaRow = (contract: Contract): KambalaInstrument => ({
   TradingSymbol: contract.symbols.Kambala,
 });
 
-/** By day and name: every market lists the same contracts on a day, and a test opens many of them. */
+/** By day and name, because every market lists the same contracts on a day, and a test opens many markets. */
 const made = new Map<string, Answer>();
 
 /** The store of the nine instrument files. Each is made when a day first asks for it. */

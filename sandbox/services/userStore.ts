@@ -41,8 +41,8 @@ export interface User {
 type Change = { id: number; paperOrder?: PaperOrder } & Partial<Omit<User, 'id' | 'paperOrders'>>;
 
 /**
- * The users of the account service. Each change is one more line of a file, written before the service
- * answers. A process that is killed can leave but its last line broken, and that line was never confirmed.
+ * The users of the account service. Each change is one more line of a file, written before the service answers. A
+ * process that is killed can break only its last line, and that line was never confirmed.
  */
 export class UserStore {
   readonly users = new Map<number, User>();
@@ -57,8 +57,8 @@ export class UserStore {
   }
 
   /**
-   * Writes the file anew, with one line per order and user, and from now on every change. Until it is whole
-   * the new file stands beside the old one: what was done before this call is kept as a whole or not at all.
+   * Writes the file anew, with one line per order and user, and from now on every change. Until the new file is whole,
+   * it stands beside the old one, so that what was done before this call is kept as a whole or not at all.
    */
   startWriting(): void {
     const { path } = this;

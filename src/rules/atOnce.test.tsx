@@ -37,13 +37,13 @@ const deeds: Record<string, (play: Scene) => unknown> = {
   'does nothing': () => {},
 };
 const names = Object.keys(deeds);
-/** They have dice of their own: the scenes that CI runs stay as they were. */
+/** These deeds have dice of their own, so that the scenes that CI runs stay as they were. */
 const laterDeeds: typeof deeds = {
   'has a limit order that rests': async ({ act, price }) => {
     act((page) => page.buyAtLimit(symbolOf(CE), 3 * LOT, Math.round(price(CE) - 40)));
     await pass(3000);
   },
-  // Nobody can know of it sooner.
+  // The program cannot know of such a trade sooner.
   'closes it at his broker': async ({ closeAtBroker }) => {
     closeAtBroker(0, CE, HELD);
     await pass(5000);
@@ -54,7 +54,7 @@ const laterDeeds: typeof deeds = {
   },
 };
 
-/** In a third of the scenes he has changed a few settings. What he has carried overnight "Day Wise" hides, and leaves alone. */
+/** A third of the scenes have changed settings. "Day Wise" would hide, and leave alone, what was carried overnight. */
 const drawSettings = (seed: number, isCarried: boolean) => {
   const dice = diceFor('own settings of atOnce', seed);
   return dice.chance(0.35) ? drawOwnSettings(dice, { except: isCarried ? ['position filter'] : [] }) : {};
@@ -69,15 +69,15 @@ const drawPlan = (seed: number) => {
   const plan = {
     name,
     levels: levels.length > 0 ? levels : (['stop loss'] as const),
-    /** How long after his deed they are passed. */
+    /** How long after the trader's deed the levels are passed. */
     after: pick([0, between(0, 300), between(0, 3000)]),
     kinds: MULTIPLIERS.map(() => (chance(0.4) ? 'xts' : pick(LIVE_KINDS))),
     isDirectCopy: chance(0.2),
     isCarried: chance(0.5),
     weather: pick(['fair', 'slow'] as const),
     lags: MULTIPLIERS.map(() => (chance(0.3) ? between(500, 2500) : 0)),
-    // Nor can the program know of a trade past it that its broker does not show, or that a buy has filled which he still lists
-    // as open: a stop loss waits for no order that is not an exit.
+    // The program cannot know of a trade past it that its broker does not show, nor that a buy has filled which he
+    // still lists as open: a stop loss waits only for orders that are exits.
     opening:
       name.endsWith('broker') || (name.endsWith('in two steps') && isLineLate(opening))
         ? { ...opening, habit: undefined }
@@ -88,8 +88,8 @@ const drawPlan = (seed: number) => {
 };
 
 /**
- * The other options, which levels of the settings may have closed or moved, where not each of these accounts has its share, though
- * no notice that stays tells of it. Nobody buys to open.
+ * The other options of which not every account has its share, though no standing notice tells of it. Levels of the
+ * settings may have closed or moved them, but nobody buys to open.
  */
 const unlikeShares = ({ holdings, names }: Scene, accounts: number[]) => {
   const books = holdings();
@@ -148,7 +148,7 @@ for (const seed of chosenSeeds('1,2,34,9011,9075')) {
     await pass(5000);
     // The event of a cancellation may be lost: then the order book tells of it.
     await pass(15_000, () => standing().length === 0);
-    // What a primary that takes no orders keeps is named for good.
+    // What a primary keeps while it takes no orders is named for good.
     if (open().length === 0 && !isFamilyOnly) expect(standing(), 'said for nothing').toEqual([]);
   });
 }

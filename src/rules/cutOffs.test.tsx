@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 // The trader or a level trades, pages end at the worst moment, and slow brokers answer the next one, each drawn from its
-// seed. In the end every account holds what the trade was to leave, or a later page has named it.
+// seed. In the end every account holds what the trade should leave, or a later page has named it.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/common/page';
@@ -14,7 +14,7 @@ import { type Scene, scene, unnamedOrders, watchTurns } from './testing/scenes/s
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
-/** What the accounts hold beyond the deed, and what is missing though nobody has said so. */
+/** Names the accounts that have traded beyond the deed, and those that fall short of it though no notice says so. */
 const faultsOf = ({ clients, holdings }: Scene, deed: Deed, isSaid = (_name: string) => false) =>
   holdings().flatMap((held, account) => {
     const due = (account === 0 && deed.leavesPrimary) || deed.leaves;
@@ -46,7 +46,7 @@ for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,20021,41029,41119,50008,81
     }
     await deed.goesOn?.(play);
     await pass(15_000);
-    // What rests fills.
+    // The resting order fills.
     if (resting !== undefined) moveTo(24_480);
     else if (nextPart) passLevel(play, deed.next!, 2);
     if (lives.dialog()) lives.retryExit();

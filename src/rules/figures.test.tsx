@@ -34,7 +34,7 @@ import { payoffLegs } from './ticks/satelliteWindows';
 vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
-/** In rupees: some brokers round the average price to a paisa, and the market trembles. */
+/** How far a figure may be off, in rupees: some brokers round the average price to a paisa, and the market trembles. */
 const NEAR = 40;
 
 type Figures = Record<string, number | undefined>;
@@ -99,7 +99,7 @@ const trueFigures = (clients: readonly TradingAccount[]): Figures => {
   return figures;
 };
 
-/** The underlyings of which an extreme or a break-even is wrong; these are looked for at every price. */
+/** The underlyings whose highest profit or loss, or a break-even, is wrong. The true ones are sought at every price. */
 const payoffErrors = ({ cache, clients }: DayDesk): string[] => {
   const legs = payoffLegs(cache()!.getQueryData(positionsStoryKey(1))?.data ?? []);
   return ['NIFTY', 'SENSEX'].filter((underlying) => {
@@ -142,7 +142,7 @@ const errorsOf = (desk: DayDesk): string[] => {
   return [...names].filter(isWrong).map((name) => `${name}: ${shown[name]}, in truth ${truth[name]}`);
 };
 
-/** The market trembles until it rests, or is moved. Every MTM has to be one that was true a moment ago. */
+/** Lets the market tremble until it rests or is moved. Every MTM has to be one that was true a moment ago. */
 const watchMtm = ({ market }: Sandbox, { cache, clients }: DayDesk) => {
   const errors: string[] = [];
   let spot = 24_500;
@@ -158,7 +158,7 @@ const watchMtm = ({ market }: Sandbox, { cache, clients }: DayDesk) => {
   const look = () => {
     for (const [place, { clientCode }] of clients.entries()) {
       const shown = cache()?.getQueryData(mtmKey(place + 1))?.data;
-      // It is 0 while a price is missing.
+      // The MTM is 0 while a price is missing.
       if (!shown || truths[place]!.some((truth) => Math.abs(truth - shown) < 3 * NEAR)) continue;
       errors.push(`${clientCode} MTM for a moment: ${shown}, in truth ${truths[place]![0]}`);
     }
@@ -190,7 +190,7 @@ const tradeAWhile = async (clients: TradingAccount[], options: Contract[], { pic
   for (const client of clients) client.depth = Number.POSITIVE_INFINITY;
 };
 
-/** Nothing trades by itself while the figures are read, and the position filter has dice of its own. */
+/** Nothing may trade by itself while the figures are read, and the position filter has dice of its own. */
 const unjudged: Unjudged = {
   except: ['stop loss', 'stops at the broker', 'target', 'MTM limits', 'reconciles', 'position filter'],
 };
@@ -213,7 +213,7 @@ const beginDay = async (
   const open = sandbox.exchange.open.bind(sandbox.exchange);
   sandbox.exchange.open = (...terms) => {
     const client = Object.assign(open(...terms), { funds: 1e9 });
-    // No other broker can leave out what was carried in, and the filter is that of the primary.
+    // Only a broker with a position filter can leave out what was carried in, and the primary's filter counts for all.
     const isFiltered = settings.isNetWise === 0 && [kinds[0], client.broker].every(hasFilter);
     if (isFiltered) hideCarried(client);
     prepare(client, sandbox);
@@ -254,7 +254,7 @@ test.each(seeds)('on day %i every figure is what the fills come to', async (seed
         : name === 'SENSEX' && Math.abs(strike - 80_000) <= 300 && /^13AUG/.test(expiryWord),
     );
     if (options.length === 0) options = [...new Set(Array.from({ length: 8 }, () => pick(near)))];
-    // What closes a position that is not shown has no result of its own.
+    // An order that closes a hidden position has no result of its own, so other options are carried in.
     const others = near.filter((contract) => !options.includes(contract)).slice(0, options.length);
     for (const contract of hidesCarried(client) ? others : options) {
       const units = pick([-3, -2, -1, 1, 2]) * contract.underlying.lotSize;
@@ -281,7 +281,7 @@ test.each(seeds)('on day %i every figure is what the fills come to', async (seed
   }
 });
 
-/** Of an expiry that the chain does not show. */
+/** An option of an expiry that the chain does not show. */
 const SYMBOL = 'NIFTY 18AUG2026 CE 24800';
 const lots = (count: number, { market }: TradingAccount) => {
   const contract = market.contract(SYMBOL)!;
@@ -294,7 +294,7 @@ const carryShort = (client: TradingAccount) => {
 
 test('a held option for which an XTS session has no room keeps its price up, or a notice says that it cannot', async () => {
   const { sandbox, desk, mtm, end } = await beginDay(1, [BrokersAlias.XTS], (client, { feeds }) => {
-    // Room for the indices alone.
+    // The session has room for the indices alone.
     feeds.xts.subscriptionLimit = 2;
     carryShort(client);
   });

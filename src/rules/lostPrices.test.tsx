@@ -24,7 +24,7 @@ let client: TradingAccount;
 let page: DayPage;
 let leaveDesktop: () => void;
 let beat: ReturnType<typeof setInterval>;
-/** The market stands, but for a tremor. */
+/** Where the index stands still, except for a tremor. */
 let spot: number;
 /** The notices that stay until they are taken down. */
 let standing: Map<unknown, string>;
@@ -40,7 +40,7 @@ const isLive = ({ ids }: Contract) =>
     page.cache.getQueryData(positionsStoryKey(1)) && page.cache.getQueryData(quoteKey(ids[client.broker])),
   );
 
-/** Each leaves the page without prices for 20 seconds of the market at the least. */
+/** Each trouble leaves the page without prices for at least 20 seconds of the market. */
 const troubles: Record<string, () => void> = {
   'the line drops': () => void sandbox.server.restart(20_000),
   'the line falls silent': () => sandbox.server.silence(),

@@ -45,7 +45,7 @@ const meet = async (trouble: Trouble, { day, sandbox, desk }: Stage) => {
   diary.note(`trouble: ${trouble} came`);
 };
 
-/** Lets the market move so many times, and the trader with it. */
+/** Lets the market move this many times, while the trader trades. */
 const trade = async (play: Play, moves: number, troubles: Trouble[]) => {
   const { day, market, act, path } = play;
   for (let count = 1; count <= moves; count++) {
@@ -60,11 +60,11 @@ const trade = async (play: Play, moves: number, troubles: Trouble[]) => {
   }
 };
 
-/** Those whose accounts take an exit. */
+/** The books of the accounts that take an exit. */
 const takersOf = ({ day, desk: { books } }: Stage) =>
   day.automatic.includes('disabled primary') && !day.settings.isPaperMode ? books.slice(1) : books;
 
-/** Answers the option that is to be flat then. */
+/** Returns the option that should be flat then. */
 const closeRow = async (play: Play) => {
   const { day, market, act, path } = play;
   const next = nextStopLoss(day.settings);
@@ -81,7 +81,7 @@ const closeRow = async (play: Play) => {
     leader
       .orders()
       .some((order) => order.symbol === leader.copyOf(closed!) && order.placedAt > since && !opens(order));
-  // On a silent price line the first stop loss acts late, and the next one would stand above what is to pass it.
+  // On a silent price line the first stop loss acts late, and the next one would then stand out of reach.
   if (closed) await pass(20_000, hasBegun);
   // The first exit may be on its way, or rest at its limit.
   await pass(path.between(100, 2000));
@@ -98,7 +98,7 @@ const closeOption = async (play: Play) => {
   if (!closed) return;
   // Beside a primary that takes no orders the rules trade at the others alone.
   const leader = takers[0]!;
-  // The others may have sold what its broker has refused.
+  // The other accounts may have sold what the leader's broker has refused.
   const isOpenedAnew = [...leader.orders(), ...leader.refused()].some(
     (order) => order.symbol === leader.copyOf(closed) && order.placedAt > since && opens(order),
   );
@@ -116,7 +116,7 @@ const closeBook = async (play: Play) => {
   laws.isFlatOrNamed(since, takersOf(play));
 };
 
-/** Answers the laws that were broken. */
+/** Returns the laws that were broken. */
 const liveDay = async (stage: Stage) => {
   const { day, sandbox, desk, market } = stage;
   const { seed, settings, troubles } = day;
@@ -144,7 +144,7 @@ const liveDay = async (stage: Stage) => {
   await closeOption(play);
   await trade(play, 12, troubles.toReversed());
   await closeBook(play);
-  // On a day of refusals the broker may have taken none.
+  // On a day of refusals the broker may have taken no order.
   if (day.weather !== 'refusals') expect(desk.books[0]!.orders(), 'the day has traded').not.toEqual([]);
   return laws.end();
 };

@@ -122,7 +122,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
         after: plan.passesAfter,
         happen: () => {
           passLevel();
-          // The other half goes with the next level, which stands wherever the price was when the first was seen to be hit.
+          // The next level takes the other half. It is measured from the price at which the first was seen to be hit.
           if (!isInHalves) law.begin();
         },
       },

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// A level is passed while brokers refuse its exit for a while, and the trader goes on trading, each drawn from its seed. In
-// the end every account holds what he has left it, and only what stays open against his will is named.
+// Brokers refuse the exit of a level for a while, and the trader goes on trading, each drawn from its seed. In the end
+// every account holds what he has left it, and only what stays open against his will is named.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
 import { diary } from './testing/common/diary';
@@ -62,8 +62,8 @@ for (const seed of chosenSeeds(
       await play.reload(reload);
     }
     await pass(Math.max(0, ...[...troubles, resting].map((trouble) => trouble?.until ?? 0)) - at);
-    // What rests fills where the market is, or below: there the put does not reach the stop loss of the settings. A target has
-    // left the price within its limit.
+    // A resting exit fills where the market is, or below, where the put does not reach the stop loss of the settings.
+    // After a target, the price is still within the limit of the exit.
     if (resting) await pass(1000);
     if (resting && level !== 'target') play.moveTo(24_490);
     const due = holdingsDue(positions, plan);
@@ -71,10 +71,10 @@ for (const seed of chosenSeeds(
     await pass(5000);
     silent.push(...positions.filter((each) => isAgainstHisWill(each, plan) && !isNamed(each)));
     expect({ holds: holdings(), silent }).toEqual({ holds: due, silent: [] });
-    // Of a primary that takes no orders a notice says that it has no stop loss any more.
+    // A notice says that a primary that takes no orders has no stop loss any more.
     const asHeWants = positions.filter((each) => !each.isIdle && !isAgainstHisWill(each, plan));
-    // Upstox tells of no fill, and its positions may be half a minute behind. Where a broker lists no more what is flat, a new
-    // page believes him after a minute.
+    // Upstox tells of no fill, and its positions may be half a minute behind. Where a broker no longer lists a flat
+    // position, a new page believes him after a minute.
     if (plan.opening.habit) await pass(70_000, () => !asHeWants.some(isNamed));
     if (!mayStayNamed(plan)) expect(asHeWants.filter(isNamed), 'said to be open for nothing').toEqual([]);
     if (rate > 0) expect(mostInASecond(asked[0]!), 'orders in a second').toBeLessThanOrEqual(rate);

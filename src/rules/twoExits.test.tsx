@@ -111,7 +111,7 @@ const reachStopLoss = (symbols: string[], qty = '1 E') => {
 const actionsOf = (symbol: string) =>
   buildPositionGridRows([{ ...rowOf(symbol), netQuantity: -130 }], 'Sold', false)[0]!.actions;
 
-/** Each has decided on its orders when it settles. */
+/** The ways to exit. Each has decided on its orders when it settles. */
 const exits = {
   'stop loss': (symbols: string[]) => reachStopLoss(symbols),
   'row button': (symbols: string[]) => {
@@ -173,7 +173,7 @@ const mishaps: Record<string, Mishap> = {
 
 const byHand: Exit[] = ['stop loss', 'row button', 'bulk bar'];
 
-/** Each pair has an option of its own. The MTM limit exits all options, so its pairs meet apart. */
+/** Each pair has an option of its own. The MTM limit exits all options, so its pairs are tested apart. */
 const meetings: [string, [Exit, Exit][]][] = [
   [
     'stop loss, row button and bulk bar',
@@ -306,7 +306,7 @@ test('one lot in and out is no news, also with accounts that are too small for i
   expect(clients.map(({ orders }) => orders.length)).toEqual([4, 0, 0]);
 });
 
-/** Those of which a notice says so of the option; accounts with the same trouble share a line. */
+/** The accounts that a notice names with this trouble at the option. Accounts with the same trouble share a line. */
 const namedAs = (trouble: string) => {
   const lines = errors().flatMap((text) => text.split('\n'));
   const told = lines.filter((line) => line.includes(call(0)) && line.includes(trouble)).join();
@@ -335,7 +335,7 @@ test('an exit that rests is withdrawn when its position has been closed in anoth
   grid.exit(actionsOf(call(0)), 65);
   await vi.waitUntil(() => haveOrders(1));
   const owner = clients[1]!;
-  // Nobody watches over it any more.
+  // By then the program no longer watches over the exit.
   await pause(10_000);
   owner.depth = Number.POSITIVE_INFINITY;
   const contract = sandbox.market.contract(call(0))!;
@@ -344,7 +344,7 @@ test('an exit that rests is withdrawn when its position has been closed in anoth
   expect(owner.holdings()).toEqual({});
   await vi.waitFor(() => expect(owner.orders[0]?.status).toBe('cancelled'), 10_000);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 2, 1]);
-  // A page that is closed before the broker has confirmed it would name the account.
+  // A page that is closed before the broker has confirmed the withdrawal would name the account.
   await vi.waitUntil(() => sideOrdersOf(page.cache, 2, call(0), 'BUY').resting() === 0, 10_000);
 });
 
@@ -360,7 +360,7 @@ test('an exit that the broker does not withdraw gets none beside it, and the acc
   await vi.waitFor(() => expect(namedAs('waits at the broker for its price')).toEqual(clients), 15_000);
   tick();
   exits['row button']([call(0)]);
-  // By then the broker has been asked to withdraw it in vain.
+  // By then the broker has been asked in vain to withdraw the exit.
   await pause(7000);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
 });
@@ -408,7 +408,7 @@ test('what a rule was to open and has not left never does once its stop loss act
 test('an exit passes an account by that never held the option, and reaches one whose story is stale', async () => {
   await open([call(0)]);
   const [primary, holder, other] = clients as [TradingAccount, TradingAccount, TradingAccount];
-  // Neither story has the row, but one account holds the option all the same.
+  // Neither story of the family has the row, but one account holds the option all the same.
   for (const client of [primary, holder]) client.carry(sandbox.market.contract(call(1))!, -130, 1);
   await page.cache.refetchQueries({ queryKey: positionsKey(1) });
   await vi.waitUntil(() => rowOf(call(1)));

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// A broker refuses an exit, lets it rest or fills it unheard, and something else happens meanwhile: each of these has once
-// left an account open in silence, closed what was to stay, or opened anything twice.
+// A broker refuses an exit, lets it rest or fills it unheard, and something else happens meanwhile. Each of these
+// moments has once left an account open in silence, closed what should have stayed, or opened something twice.
 import { expect, vi } from 'vitest';
 import { diceFor } from './testing/common/dice';
 import { prepareDays } from './testing/common/page';
@@ -138,7 +138,7 @@ playMoments({
     settings: { predefined_sl: 10, is_trailing: 1, trail_sl_start_point: 1, trail_sl_amount: 1 },
     happens: async (play) => {
       const end = play.refuse(PRIMARY, [CE]);
-      // Until then storage has the level as it was set.
+      // By then storage has the level as it was first set.
       await pass(5000);
       play.moveTo(24_460);
       await pass(500);
@@ -266,7 +266,7 @@ playMoments({
   'a reconcile by hand opens nothing that the primary is still to close, and no notice advises one': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY);
-      // Between two tries.
+      // By then the exit is between two tries.
       await pass(32_000);
       expect(play.standing().filter((text) => text.includes('mismatch'))).toEqual([]);
       const hasHeard = play.listen();
@@ -668,7 +668,7 @@ scene(
     client!.rejects = ({ side }) => (side === 'SELL' && ++sales === 2 ? 'RMS: margin exceeds' : undefined);
     play.act((page) => page.sell(symbolOf(CE), LOT));
     await pass(5);
-    // What he sells at his broker meanwhile takes the last room under the limit.
+    // What the trader sells at his broker meanwhile takes the last room under the limit.
     play.trade(PRIMARY, CE, -LOT);
     await pass(600);
     play.act((page) => page.exitAll());
@@ -798,7 +798,7 @@ scene('a refused stop loss on paper waits while his own exit is tried again', on
   const end = play.refuse(PRIMARY, [CE]);
   play.failPaperOrders({ kind: 'slow', delay: 1500 });
   passLevel(play, 'stop loss');
-  // Its next try is due while his exit has no answer yet.
+  // The next try of the stop loss is due while the trader's exit has no answer yet.
   await pass(8000);
   play.act((page) => page.exit(symbolOf(CE), LOT));
   await pass(1700);

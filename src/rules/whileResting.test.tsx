@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// An exit rests at its broker, and he takes it back, changes it, or something else is to close the same: what he keeps stays
-// open and guarded, and nothing is closed twice.
+// An exit rests at its broker, and the trader takes it back or changes it, or something else closes the same position.
+// What he keeps has to stay open and guarded, and nothing may be closed twice.
 import { expect, vi } from 'vitest';
 import { now } from '../model';
 import { prepareDays } from './testing/common/page';
@@ -21,7 +21,7 @@ import type { Scene } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
-/** His exit waits at each account that takes it: the market has left its limit. */
+/** The trader's exit rests at each account that takes it, because the market has left its limit. */
 const restExit = async (play: Scene, lots = HELD / 2) => {
   const ends = [PRIMARY, FAMILY].map(play.rest);
   await pass(1000);
@@ -31,7 +31,7 @@ const restExit = async (play: Scene, lots = HELD / 2) => {
   for (const end of ends) end();
 };
 
-/** Of what rests at the primary. */
+/** Fills one lot of what rests at the primary. */
 const fillLot = async ({ clients, rest, moveTo }: Scene) => {
   const client = clients[PRIMARY]!;
   const matchAll = client.matchAll.bind(client);
@@ -48,7 +48,7 @@ const fillLot = async ({ clients, rest, moveTo }: Scene) => {
 const isGuarded = ({ clients }: Scene) =>
   clients[PRIMARY]!.orders.some(({ triggerPrice, status }) => triggerPrice > 0 && status === 'waiting');
 
-/** His own, placed at his broker's screen, so many times the price. It is limited to its stop price. */
+/** Places a stop order on the broker's own screen, at this many times the price. It is limited to its stop price. */
 const placeStop = ({ clients, market, price }: Scene, distance: number, lots = HELD) => {
   const stopPrice = Math.round(price(CE) * distance * 20) / 20;
   clients[PRIMARY]!.place({
@@ -57,7 +57,7 @@ const placeStop = ({ clients, market, price }: Scene, distance: number, lots = H
   });
 };
 
-/** His own for all, near the price. */
+/** Places the trader's own target at his broker, near the price. */
 const placeTarget = ({ clients, market, price }: Scene, account = PRIMARY, lots = HELD) =>
   clients[account]!.place({
     ...{ contract: market.contract(symbolOf(CE))!, side: 'BUY', quantity: lots * LOT, tag: '' },
@@ -69,7 +69,7 @@ const openStops = ({ clients }: Scene): number[] =>
     triggerPrice > 0 && status === 'waiting' ? quantity : [],
   );
 
-/** By then a stop order stands at the broker for one half, and his exit of the other half rests at all accounts. */
+/** Leaves a stop order at the broker for one half, and the trader's exit of the other half resting at all accounts. */
 const restBesideStop = async (play: Scene) => {
   await guardAtBroker(play, 0.5);
   await restExit(play);
@@ -84,7 +84,7 @@ const fillStopAlone = async ({ moveTo }: Scene) => {
   await pass(4000);
 };
 
-/** In the order books, at the family first. */
+/** Cancels the exit in the order books, at the family first. */
 const takeBackExit = async (play: Scene, reason?: string) => {
   for (const client of play.clients.toReversed()) {
     for (const { id, status } of client.orders) if (status === 'open') client.cancel(id, reason);
@@ -93,7 +93,7 @@ const takeBackExit = async (play: Scene, reason?: string) => {
   await pass(10_000);
 };
 
-/** An exit waits at its broker once the market has moved away from it. */
+/** With these settings, an exit rests at its broker once the market has moved away from it. */
 const AT_LIMIT = { open_order_type: 'Market Protection', limit_price: 1 } as const;
 
 prepareDays();
@@ -377,7 +377,7 @@ playMoments({
       await pass(4000);
       play.act((page) => page.exitAll());
       await pass(5000);
-      // The rest of it is cancelled then.
+      // One lot of the target fills, and the rest is cancelled.
       play.clients[PRIMARY]!.fillsAtMost.set(target, LOT);
       play.moveTo(24_440);
       await pass(15_000);
@@ -493,7 +493,7 @@ playMoments({
       const end = play.rest(PRIMARY);
       play.moveTo(24_560);
       end();
-      // The first time only triggers it.
+      // The first round only triggers the order.
       for (let lot = 0; lot <= 2 * HELD; lot++) await fillLot(play);
     },
     leaves: [{ [CE]: HELD }, { [CE]: HELD }],
@@ -657,7 +657,7 @@ playMoments({
       const end = await refuseLevel(play, PRIMARY, { level: 'target', part: 0.5 });
       play.moveTo(24_500);
       end();
-      // By then he has been told what that would open.
+      // By then the trader has been told what a reconcile would open.
       await pass(40_000);
       play.act((page) => page.reconcile());
       await pass(5000);
@@ -672,7 +672,7 @@ playMoments({
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
       await pass(1000);
-      // The market runs away from its limit.
+      // The market runs away from the limit of the next order.
       play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
       play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
       await pass(8000);

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// A roll buys back what he holds and sells the next strike, and a broker refuses one of the two: no account may end with both,
-// or with neither in silence.
+// A roll buys back what the trader holds and sells the next strike, and a broker refuses one of the two. No account may
+// end with both, or with neither in silence.
 import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/common/page';
 import { pass } from './testing/common/pageLife';
@@ -11,7 +11,7 @@ import type { Scene } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
-/** He moves a position. The primary's broker has rejected the buy of that before it answers, and does so for a while. */
+/** Moves a position. The primary's broker has rejected the buy of that before it answers, and does so for a while. */
 const rejectBuyOfRoll = async (play: Scene, option: string, forMs: number) => {
   const [direction, bought] = option === CE ? (['Away', CE] as const) : (['Close', 'CE 24750'] as const);
   play.fail(PRIMARY, { kind: 'late', on: 'POST', delay: 300, times: 1 });
@@ -30,7 +30,7 @@ const refuse = ({ clients: [primary] }: Scene, side: 'BUY' | 'SELL') => {
   };
 };
 
-/** Its exits wait at the brokers. Answers what lets each fill. */
+/** Arms a price action whose exits rest at the brokers. Returns what lets each fill. */
 const restPriceAction = async ({ act, moveTo, rest }: Scene) => {
   const ends = [PRIMARY, FAMILY].map(rest);
   act((page) => page.addPriceAction(10));

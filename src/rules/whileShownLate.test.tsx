@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// Brokers show late, or not at all, what has been traded, and a night or another page comes between: each of these has once left
-// an account open in silence, closed what was to stay, or opened anything twice.
+// Brokers show late, or not at all, what has been traded, and a night or another page comes between. Each of these
+// moments has once left an account open in silence, closed what should have stayed, or opened something twice.
 import { expect, vi } from 'vitest';
 import { diceFor } from './testing/common/dice';
 import { prepareDays } from './testing/common/page';
@@ -14,7 +14,7 @@ import { scheduleExit } from './testing/scheduleExit';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
-/** The family's broker shows none of that before half a minute has passed. */
+/** The family's broker shows nothing of these trades before half a minute has passed. */
 const sellAnew = async (play: Scene, lots: number) => {
   play.closeAtBroker(FAMILY, CE, lots * LOT);
   await pass(3000);
@@ -28,8 +28,8 @@ const sellAnew = async (play: Scene, lots: number) => {
 };
 
 /**
- * He has closed a half himself, the primary refuses a stop loss for a half of the rest, and the page stays open over night.
- * The positions of the new day come before the market opens.
+ * The trader has closed a half himself, the primary refuses a stop loss for a half of the rest, and the page stays open
+ * over night. The positions of the new day come before the market opens.
  */
 const oweOverNight = async (play: Scene) => {
   play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
@@ -44,7 +44,7 @@ const oweOverNight = async (play: Scene) => {
   };
 };
 
-/** He has sold as much again and closed that, and the page stays open over night. */
+/** The trader has sold as much again and closed that, and the page stays open over night. */
 const tradeDayBefore = async (play: Scene) => {
   play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
   await pass(3000);
@@ -64,7 +64,7 @@ const buyTwice = async (play: Scene, by: 'key' | 'chain') => {
   }
 };
 
-/** In the option chain, in lots: below 0 he sells. */
+/** In the option chain, in lots: below 0 the trader sells. */
 const click = async (play: Scene, orders: readonly number[], gap: number) => {
   for (const lots of orders) {
     play.act((page) => page[lots > 0 ? 'buy' : 'sell'](symbolOf(CE), Math.abs(lots) * LOT));
@@ -83,7 +83,7 @@ const moveWhileClosed = async (play: Scene) => {
   play.sleepUntil('2026-08-11T09:15');
 };
 
-/** What he has closed by then has brought more than the MTM may still lose. */
+/** Sets an MTM limit that would be passed if what a closed position has gained no longer counted. */
 const limitMtm = async (play: Scene) => {
   play.moveTo(24_300);
   await pass(3000);
@@ -97,8 +97,8 @@ const listsOnlyHeld: Partial<Setup> = {
 };
 
 /**
- * The family has closed its half by a stop loss that the primary refuses. He exits five of eight lots on the next page, whose
- * positions of the family come so late, in milliseconds.
+ * The family has closed a half by a stop loss that the primary refuses. On the next page, which gets the family's
+ * positions `delay` milliseconds late, the trader exits five of eight lots.
  */
 const exitUnseen = async (play: Scene, delay: number) => {
   const end = await refuseLevel(play, PRIMARY, { part: 0.5 });

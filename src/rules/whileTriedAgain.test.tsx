@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// What was refused is tried again while he moves its level, trades on paper or at the family alone, or reconciles: each of these
-// has once left an account open in silence, closed what was to stay, or opened anything twice.
+// What was refused is tried again while the trader moves its level, trades on paper or at the family alone, or
+// reconciles. Each has once left an account open in silence, closed what should have stayed, or opened something twice.
 import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/common/page';
 import { pass } from './testing/common/pageLife';

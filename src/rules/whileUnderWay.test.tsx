@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// Exits fill in parts, rest or are cut short while he and his levels trade on: each of these has once left an account open in
-// silence, closed what was to stay, or opened anything twice.
+// Exits fill in parts, rest or are cut short while the trader and his levels trade on. Each of these moments has once
+// left an account open in silence, closed what should have stayed, or opened something twice.
 import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/common/page';
 import { pass } from './testing/common/pageLife';
@@ -11,7 +11,7 @@ import { type Scene, type Setup, scene } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
-/** The primary has refused a stop loss for one of four lots, and takes what he does then, but rejects it seconds later. */
+/** The primary has refused a stop loss for one of four lots. It takes the next order, and rejects it seconds later. */
 const rejectLate = async (play: Scene, deed: Parameters<Scene['act']>[0]) => {
   const end = await refuseLevel(play, PRIMARY, { part: 0.25 });
   const endLate = play.refuse(PRIMARY, [CE], 'rejects late');

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// A broker's list lacks a position for a while, or shows an older one in its place. His stop losses stay with the position for
-// which he has set them, and act on no other.
+// A broker's list lacks a position for a while, or shows an older one in its place. The trader's stop losses stay with
+// the position for which he has set them, and act on no other.
 import { expect, vi } from 'vitest';
 import { now } from '../model';
 import { diary } from './testing/common/diary';
@@ -26,7 +26,7 @@ const guard = async (play: Scene) => {
   await pass(1000);
 };
 
-/** He sells what he has closed today, and sets a stop loss on it. */
+/** The trader sells again what he has closed today, and sets a stop loss on it. */
 const guardAnew = async (play: Scene) => {
   play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
   await pass(20_000);
@@ -35,7 +35,7 @@ const guardAnew = async (play: Scene) => {
   await guard(play);
 };
 
-/** For so long the primary's list lacks these positions. */
+/** Lets the primary's list lack these positions for this long, in milliseconds. */
 const lose = (play: Scene, time: number, isLost = (_symbol: string) => true) => {
   const client = play.clients[PRIMARY]!;
   const readAll = client.readPositions.bind(client);
@@ -45,7 +45,7 @@ const lose = (play: Scene, time: number, isLost = (_symbol: string) => true) => 
   );
 };
 
-/** Whatever he trades has the positions read. */
+/** Has the positions read, as any trade does. */
 const readPositions = async (play: Scene) => {
   play.act((page) => page.sell(symbolOf(NEXT), LOT));
   await pass(3000);

@@ -107,7 +107,7 @@ it('says before an account of the family leads, or copies at other strikes, what
   expect([newPrimaryText, shiftText].map((textOf) => textOf(cache, COPY))).toEqual(['', '']);
   hold(1, -65);
   expect(newPrimaryText(cache, COPY)).toMatch(/^Positions are open at Head, and no stop loss/);
-  // What it has closed today counts for a reconcile.
+  // What the account has closed today counts for a reconcile.
   hold(2, 0);
   expect(newPrimaryText(cache, COPY)).toMatch(/^The automatic reconcile will trade Head/);
   hold(2, -130);
@@ -130,7 +130,7 @@ it('says before an account of the family leads, or copies at other strikes, what
     /^Its MTM has passed.*at once\. Head has passed its own MTM stop loss, which then exits it at once\.$/,
   );
   cache.setQueryData(mtmKey(1), { data: -500 });
-  // One that keeps a profit waits until this account has made as much.
+  // A limit that keeps a profit waits until this account has made as much.
   changeMtmRecord(cache, 'SL', { value: '5000' });
   says(/^"Disable/);
   cache.setQueryData(userSettingsKey, { autoReconcile: 1, isPaperMode: 1 });

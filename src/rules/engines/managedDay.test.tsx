@@ -145,7 +145,7 @@ const setPriceRules = (...rows: Partial<PriceRuleRow>[]) => {
   act(() => stores.setPriceRules(rows.map((row) => addPriceRule({ ...initialPriceRule, ...row }, book)!)));
 };
 
-/** Only the rise of the volatility reaches it. */
+/** Only a rise of the volatility reaches this stop loss. */
 const setAtmStopLoss = (qty: string) =>
   changeAtmLevel(page.cache, 'SL', { value: String(priceOf('CE 24500') + priceOf('PE 24500') + 15), qty });
 
@@ -178,7 +178,7 @@ test.each<[string, () => unknown]>([
   const clients = await openDay();
   const { cache } = page;
   setRules();
-  // These are reached by the jump that breaks the first band.
+  // The jump that breaks the first band reaches these two levels.
   const stopLoss = priceOf('CE 24800') + 20;
   writeSlTarget(cache, 'sl', idOf('CE 24800'), { value: stopLoss, qty: '1 E' });
   const instrumentId = idOf('PE 24200');
@@ -248,7 +248,7 @@ test.each<[string, () => unknown]>([
   sandbox.market.setVolatility({ NIFTY: 0.135 });
   moveTo(24_590);
 
-  // The exit may come before what the rule sells, and call that off.
+  // The exit may come before the rule's sale, and call that off.
   await pause(3000);
   for (const client of clients) await expect.poll(() => client.holdings()).toEqual({});
 });
@@ -269,7 +269,7 @@ test.each<[string, () => unknown, string[]]>([
     };
     await vi.waitUntil(hasRolled, { timeout: 5000, interval: 100 });
   }
-  // What is being bought back there is bought back once, and nothing is sold before.
+  // The silent account is asked once to buy each option back, and not yet to sell.
   expect(silent.asked.sort()).toEqual(rolled.map((option) => `BUY ${idOf(option)}`).sort());
 });
 

@@ -52,7 +52,7 @@ test('an MTM counts what is open at market prices and what is closed at its own'
   expect(mtmOf()).toBe(119.5);
   expect(cache.getQueryData(unrealizedMtmKey(CALL, 1))).toBe(150);
 
-  // Nor is it 0 before the positions have been read, or while one option has no price.
+  // The MTM counts as unknown before the positions have been read, and while one option has no price.
   expect(computeBrokerMtm(cache, { id: 2 })).toEqual({ data: 0, isUnknown: true });
   cache.setQueryData(positionsStoryKey(1), { data: [partlyClosed, positionOf(PUT, -65)] });
   expect(computeBrokerMtm(cache, { id: 1 })).toEqual({ data: 0, isUnknown: true });
@@ -145,11 +145,11 @@ test('a trailing MTM stop loss rises with new highs, in whole steps', () => {
   });
   expect(record()?.lastTrailedAt).toBe(Date.now());
 
-  // The high of an earlier day holds it back no more, and the way back from a loss is no gain.
+  // The high of an earlier day no longer holds the stop loss back, and the way back from a loss is no gain.
   cache.setQueryData(mtmSlTargetKey('SL'), (held) => ({ ...held, anchoredOn: '2026-08-07' }));
   expect(trail(-3000, 100, 1100)).toEqual([null, null, '-3500.00']);
 
-  // Nor does what the page still shows of it before the opening.
+  // What the page still shows of an earlier day before the opening does not hold it back either.
   vi.setSystemTime(new Date(`${DAY}T08:30:00`));
   const anchors = anchorsAt(9000);
   vi.setSystemTime(new Date(`${DAY}T10:00:00`));

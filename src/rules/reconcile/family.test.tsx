@@ -272,7 +272,7 @@ describe('a pass', () => {
     behind();
     await open();
     const both = mismatch(`${CALL}, PE 24500`, 2);
-    // The page of an earlier test still takes down its own.
+    // The page of an earlier test still takes down its own notices.
     vi.mocked(enqueueSnackbar).mockReturnValue('finding');
     const closings = () => vi.mocked(closeSnackbar).mock.calls.filter(([key]) => key === 'finding').length;
     const tradeAndPass = async (option: string, lots: number, net: number) => {
@@ -297,7 +297,7 @@ describe('a pass', () => {
     expect([notices().at(-1), closings()]).toEqual([mismatch(CALL), 2]);
     await tradeAndPass(CALL, 1, -1);
     expect(notices()).toEqual([mismatch(CALL), both, mismatch(CALL), mismatch(CALL)]);
-    // It is gone without another pass.
+    // The notice is gone without another pass.
     trade(member, CALL, -1);
     await vi.waitFor(() => expect(closings()).toBe(3));
   });
@@ -375,7 +375,7 @@ describe('a pass', () => {
     expect([member.holdings(), notices().at(-1)]).toEqual([{}, exitedAlone(CALL)]);
     await pass(false);
     expect(member.holdings()).toEqual({ [CALL]: -2 * LOT });
-    // From then on the exit is forgotten.
+    // From the reconcile by hand on, the exit is forgotten.
     trade(member, CALL, 1);
     await vi.waitFor(async () => {
       await pass(true);
@@ -525,7 +525,7 @@ describe('a pass', () => {
       await vi.waitUntil(
         () => page.cache.getQueryData(reconcileIsResetKey) && member.holdings()[CALL]! <= -3 * LOT,
       );
-      // Time for a copy too many.
+      // Leaves time for a copy too many.
       await pause(400);
       expect(member.holdings()).toEqual({ [CALL]: -3 * LOT });
     });
@@ -680,7 +680,7 @@ describe('a safe exit', () => {
   it.each([
     {
       title: 'goes on for as long as it gets on, however slowly',
-      /** What its orders trade of an option in a round. */
+      /** How many lots of an option the orders trade in a round. */
       lotsIn: (round: number) => (round > 1 && round % 4 === 1 ? 1 : 0),
       ends: [{}, [CLEARED]],
     },

@@ -56,7 +56,7 @@ interface Member {
   id: number;
   client: TradingAccount;
   multiplier: number;
-  /** The option that it holds for the primary's of that type and strike. */
+  /** The option that the account holds for the primary's of that type and strike. */
   optionFor(type: 'CE' | 'PE', strike?: number): string;
 }
 
@@ -107,7 +107,7 @@ const beginFaults = () => {
   for (const { client } of family) client.rejects = () => (random() < 0.15 ? 'Margin exceeds' : undefined);
 };
 
-/** With that chance an account fills nothing, a part or all of what is open, and of what comes next. */
+/** Lets each account, with this chance, fill nothing, a part or all of what is open, and of what comes next. */
 const moveMarket = (chance = 1) => {
   for (const { client } of family.filter(() => random() < chance)) {
     client.depth = [0, 0, LOT, Number.POSITIVE_INFINITY][upTo(3)]!;
@@ -153,7 +153,7 @@ const pass = (isAutoReconcile: boolean) => {
   return page.hands.reconcile({ isAutoReconcile });
 };
 
-/** Until no order has been on its way, and none has arrived, for a moment. */
+/** Waits until no order has been on its way, and none has arrived, for a moment. */
 const allIsQuiet = () =>
   vi.waitUntil(async () => {
     const since = performance.now();
@@ -161,7 +161,7 @@ const allIsQuiet = () =>
     return [1, ...family.map(({ id }) => id)].every((id) => !hasOrderedSince(page.cache, id, since));
   });
 
-/** Whether the broker may still have an exit without an answer, for all that the program knows. */
+/** Whether, as far as the program knows, a broker may still have an exit that he has not answered. */
 const isAnyUnclear = () =>
   family.some(({ id }) => allSidesOf(page.cache, id).some(({ restingIds }) => restingIds.includes('')));
 
@@ -216,7 +216,7 @@ it(`no correction passes its target, and one pass makes all exact (SEED=${seed})
   const toldBefore = notices().length;
   await pass(false);
   expect(orderCounts()).toEqual(before);
-  // An exit of the stormy time may be named in between.
+  // Notices may also name an exit of the time when the brokers were at fault.
   const inLine = family.map(({ client }) => `All positions are reconciled for ${client.clientCode}.`);
   expect(notices().slice(toldBefore)).toEqual(expect.arrayContaining(inLine));
   expect(strays).toEqual([]);
@@ -317,7 +317,7 @@ it('Exit All after a reload in the middle doubles nothing', async () => {
   page = await openFamilyPage(sandbox, accounts);
   shortenWaits();
   for (const { id } of family) page.hands.handleManualRetry(accountOf(id));
-  // Each by itself: an account that had to wait for the slowest would give up meanwhile.
+  // Each account fills by itself: one that had to wait for the slowest would give up meanwhile.
   await Promise.all(
     family.map(async ({ client }) => {
       const { length } = client.orders;
@@ -326,7 +326,7 @@ it('Exit All after a reload in the middle doubles nothing', async () => {
     }),
   );
   await vi.waitUntil(allHaveEnded);
-  // On a busy machine one may have given up before its orders could fill.
+  // On a busy machine an account may have given up before its orders could fill.
   for (const { id } of family.filter(({ id }) => isInDialog(id))) page.hands.handleManualRetry(accountOf(id));
   await vi.waitUntil(allHaveEnded);
   expect(family.map(({ client }) => client.holdings())).toEqual(family.map(() => ({})));

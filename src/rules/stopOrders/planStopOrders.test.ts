@@ -6,13 +6,13 @@ import { planStopOrders } from './planStopOrders';
 
 interface Case {
   net: number;
-  /** What exits that rest are to close beside that. */
+  /** Units that resting exits are going to close, beside those of `net`. */
   resting?: number;
   /** Stop loss and code. */
   record?: SlTargetRecord;
   /** "BUY 130 @150.5 PV SL", in the order of the book; "BUY 65 of 130" has been filled in part. */
   orders?: string[];
-  /** The option's last. */
+  /** The option's last price. */
   price?: number;
   steps: string[];
 }
@@ -52,7 +52,7 @@ const at = (value: string | null, qty = '1 E') => ({ value, qty });
 test.each<Case>([
   { net: -130, record: at('150.50'), steps: ['BUY 130 @150.5 PV SL'] },
   { net: 130, record: at('80.00', '1/2 Close2'), steps: ['SELL 65 @80 PV SLC2'] },
-  // A share is one of the whole position, as far as exits that rest leave it.
+  // A share is taken of the whole position, as far as resting exits leave it.
   { net: -130, resting: 130, record: at('150.00', '1/2 E'), steps: ['BUY 130 @150 PV SL'] },
   { net: -65, resting: 195, record: at('150.00', '1/2 E'), steps: ['BUY 65 @150 PV SL'] },
   // Predefined levels are percentages; the exchange takes whole ticks.
@@ -73,7 +73,7 @@ test.each<Case>([
   { net: 0, record: at('150.00'), orders: ['BUY 130 @150 PV SL'], steps: ['cancel 1'] },
   { net: 0, record: at('150.00'), steps: [] },
 
-  // Only the orders whose price is wrong, unless a code is wrong, too.
+  // Only orders with a wrong price are changed, unless a code is wrong, too.
   {
     net: -130,
     record: at('150.05'),
@@ -116,7 +116,7 @@ test.each<Case>([
     orders: ['SELL 130 @150 PV SL'],
     steps: ['cancel 1', 'BUY 130 @150 PV SL'],
   },
-  // Nothing joins what is being filled, but it follows its stop loss and is never larger than the position.
+  // No order joins one that is being filled. That one follows its stop loss, and is never larger than the position.
   { net: -390, record: at('150.00', '1/2 E'), orders: ['BUY 130 of 260 @150 PV SL'], steps: [] },
   {
     net: -65,

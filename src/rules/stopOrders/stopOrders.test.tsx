@@ -85,13 +85,13 @@ const notices = () =>
     const { brokerId = '' } = (options ?? {}) as { brokerId?: string };
     return earlierCodes.includes(brokerId) ? [] : String(text);
   });
-/** Until the page has had all its answers, and the time to act on them. */
+/** Waits until the page has had all its answers, and the time to act on them. */
 const answered = async () => {
   const { settledResults } = vi.mocked(fetch).mock;
   await vi.waitUntil(() => settledResults.every(({ type }) => type !== 'incomplete'));
   await pause(300);
 };
-/** A run leaves alone what an earlier one has not had answered yet. */
+/** Repeats the run, because it leaves alone what an earlier one has not had answered yet. */
 const syncUntil = (check: () => void) =>
   vi.waitFor(async () => {
     await sync();
@@ -148,7 +148,7 @@ test('the broker carries the stop loss out, and what is left of the position get
     sandbox.market.step({ NIFTY: 24_500 });
     page.tick();
   });
-  // Who asks for stop orders before the page has seen that one was filled must not get it a second time.
+  // Until the page has seen that a stop order was filled, nobody who asks for stop orders may get it a second time.
   const held = () => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity;
   await vi.waitFor(() => expect(held()).toBe(-130), { interval: 2 });
   await sync();
@@ -203,7 +203,7 @@ test('the program carries out at once what the broker has refused to hold', asyn
 const isListed = (tag: string, times = 1) =>
   JSON.stringify(page.cache.getQueryData(orderBookKey(1)) ?? '').split(tag).length > times;
 
-/** The stop order stands at the broker, and in the page's order book. */
+/** Opens a page whose stop order stands at the broker, and in the page's order book. */
 const openWithStopOrder = async () => {
   const stopLoss = await openPage(130);
   await sync();
@@ -219,7 +219,7 @@ const moveTo = (NIFTY: number) =>
     page.tick();
   });
 
-/** While the market goes on moving, above the stop loss. */
+/** Repeats a check while the market goes on moving above the stop loss. */
 const moving = (check: () => void) => {
   let index = 24_700;
   return vi.waitFor(
@@ -446,7 +446,7 @@ test.each([
     await vi.waitUntil(() => isListed('PV SLA1'));
     sandbox.faults.set('xtsorders', { kind: 'late', delay: 1000 });
     sandbox.market.step({ NIFTY: 24_700 });
-    // It is limited to its price, and fills when the market comes back.
+    // The stop order is limited to its price, and fills when the market comes back.
     sandbox.market.step({ NIFTY: 24_510 });
     await know();
     await exitAll({ exitQty: 1 });

@@ -19,7 +19,7 @@ const fail = () => {
   throw new Error('No entry is reached.');
 };
 
-/** Arms ten rules of each kind that enters, and one multi-leg rule, all far from firing. Gives one pass of each engine. */
+/** Arms ten rules of each kind of entry, and one multi-leg rule, all far from firing. Returns a pass of each engine. */
 export const armEntries = (cache: QueryClient): (() => void) => {
   cache.setQueryData(atmValuesKey, (values) => ({ ...stepMarket().atmValues, ...values }));
   const atmStrike = cache.getQueryData(atmValuesKey)!.NIFTY!.atmPrice!;

@@ -15,8 +15,8 @@ import type { AutoDeltaRule, PriceDiffRule } from '../records';
 import type { TickPage } from '../ticks/tickPage';
 
 /**
- * Arms every kind of rule that manages open positions, on each position where it has one each, all far from firing.
- * Gives one pass of each engine.
+ * Arms every kind of rule that manages open positions, all far from firing. Where positions have a rule each, every one
+ * gets it. The returned function makes one pass of each engine.
  */
 export const armPositionRules = (page: TickPage): (() => void) => {
   const { cache, primary } = page;

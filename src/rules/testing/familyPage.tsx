@@ -85,7 +85,7 @@ const Hands = ({ onDraw }: { onDraw: (hands: ReturnType<typeof useHands>) => voi
   return null;
 };
 
-/** The main page with the order streams of these accounts, once those that copy, which come first, are live. */
+/** The main page with the order streams of these accounts, once the copying ones, first in the list, are live. */
 export const openFamilyPage = async (
   sandbox: Sandbox,
   accounts: BrokerAccount[],
@@ -112,7 +112,7 @@ export const openFamilyPage = async (
   return {
     cache,
     hands,
-    /** Its safe exits end with it, as at a reload. */
+    /** Ends the page and with it its safe exits, as a reload does. */
     close: () => {
       unmount();
       cache.setQueryData(brokerAccountsKey, { data: [] });

@@ -1,10 +1,7 @@
 import type { Sandbox } from '../../../sandbox';
 import { Refusal } from '../../../sandbox/refusal';
 
-/**
- * Whoever trades on paper sees an order as executed until the account service has refused it: so it answers late. Answers
- * what ends it.
- */
+/** The service answers late, as the trader sees an order as executed until it is refused. Returns what ends that. */
 export const refusePaperOrders = (
   { accountService: { store }, faults }: Sandbox,
   { isRefused = () => true, delay }: { isRefused?: () => boolean; delay: () => number },

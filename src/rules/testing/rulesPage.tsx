@@ -21,7 +21,7 @@ interface RulesPageOptions {
   children?: ReactNode;
   /** The clients that copy the trader's, with the ids from 2 on. */
   family?: TradingAccount[];
-  /** Of every account. */
+  /** Fields that every account gets. */
   fields?: Partial<BrokerAccount>;
 }
 
@@ -30,10 +30,7 @@ const Feed = ({ feed }: { feed: { take?: ReturnType<typeof useTickRoutine> } }) 
   return null;
 };
 
-/**
- * The main page of a trader with one XTS account and what it holds: its order stream, the rules on each tick, and what
- * is asked for.
- */
+/** The main page of a trader with one XTS account: its order stream, the rules on each tick, and what the test adds. */
 export const openRulesPage = async (
   sandbox: Sandbox,
   client: TradingAccount,
@@ -72,7 +69,7 @@ export const openRulesPage = async (
         ...contracts.map((contract) => [Number(contract.ids.xts), sandbox.market.price(contract)] as const),
       ]),
     text: () => page.baseElement.textContent ?? '',
-    /** What is still going on in a page that has gone finds nothing any more. */
+    /** Ends the page, and empties its cache, so that what is still going on there finds nothing any more. */
     close: () => {
       page.unmount();
       cache.clear();

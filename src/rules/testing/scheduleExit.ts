@@ -1,7 +1,7 @@
 import { fireEvent, screen } from '@testing-library/react';
 import { clockText, now } from '../../model';
 
-/** Schedules the exit of a share as a trader does. Answers its time; nothing where the button is held back. */
+/** Schedules the exit of a share as a trader does. Returns its time; undefined where the button is held back. */
 export const scheduleExit = (percentage: number, seconds: number): string | undefined => {
   const clock = screen.getByLabelText<HTMLButtonElement>(`Schedule Exit ${percentage}%`);
   if (clock.disabled) return;
@@ -12,7 +12,7 @@ export const scheduleExit = (percentage: number, seconds: number): string | unde
   return `${percentage}% at ${time}`;
 };
 
-/** It stands on its button until it has closed what it was to close. By then there is nothing to cancel. */
+/** A scheduled exit stands on its button until it has closed all that it should. Then there is nothing to cancel. */
 export const cancelScheduledExit = (percentage: number): void => {
   fireEvent.click(screen.getByLabelText(`Schedule Exit ${percentage}%`));
   screen.queryByText('Cancel')?.click();

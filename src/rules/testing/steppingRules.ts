@@ -17,7 +17,7 @@ export const stepMarket = (sensexStraddle = 800): StepMarket => ({
   toWholeLots: (quantity, lot) => Math.max(Math.floor(Math.abs(quantity) / lot), 1) * lot,
 });
 
-/** Its difference is the SENSEX straddle less 100. */
+/** A pair rule whose difference is the SENSEX straddle less 100. */
 export const pairRuleOf = (fields: Partial<PairRule> = {}): PairRule =>
   marked({
     id: '1',

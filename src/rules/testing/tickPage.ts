@@ -52,7 +52,7 @@ const moments = (): Prices[] => {
   );
 };
 
-/** Time that the rules and the quote cache need for the ticks of a market, over that of the quote cache alone. */
+/** How many times longer the ticks of a market take with rules and quote cache than with the quote cache alone. */
 export const compareTicks = (): number => {
   followClock({ time: Date.parse('2026-08-10T10:00+05:30'), at: Date.now(), rate: 1 });
   // The first trades of that day are over.

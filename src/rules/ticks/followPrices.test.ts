@@ -97,7 +97,7 @@ test('a stop loss that only storage knows yet protects after a new start of the 
     variant: 'success',
     brokerId: 'My account',
   });
-  // Until its exit is paid.
+  // The stop loss stands until its exit is paid.
   expect(slOf()).toBe('120.00');
 });
 

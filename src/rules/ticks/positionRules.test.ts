@@ -120,7 +120,7 @@ test('a trailing stop loss follows new extremes in whole steps', () => {
     ['125.00', 110],
     ['125.00', 110],
   ]);
-  // A gap moves it by all steps at once; binary fractions lose none.
+  // A gap moves the stop loss by all steps at once; binary fractions lose none.
   expect(follow(65, { value: '90.00' }, [100.1, 110.1, 150.1], steps)).toEqual([
     ['90.00', 100.1],
     ['95.00', 110.1],

@@ -61,7 +61,7 @@ test.each([
     expect(recordOf(kind)).toEqual(given);
     expect(recordOf(kind === 'sl' ? 'target' : 'sl')).toBeUndefined();
 
-    // Once: neither another price nor a fill gives it anew.
+    // The level is given once: neither another price nor a fill gives it anew.
     await act(async () => take([[ID, 101]]));
     await hold(2 * quantity);
     expect(page.cache.getQueryData(quoteKey(ID))).toBe(101);
@@ -83,7 +83,7 @@ test.each([
   expect(recordOf('target')).toBeUndefined();
   for (const [second, price] of [60, 61, 62, 63].entries()) {
     setClock(`10:00:0${second}`);
-    // Others trade all the time.
+    // Other options trade all the time.
     await act(async () => take([[second > 0 ? moved : 1, price]]));
   }
   expect(recordOf('target')?.value).toBe(value);

@@ -61,7 +61,7 @@ test.each([
 
 const [SUNDAY, OPENING, NOON] = ['2026-08-09T12:00:00', '2026-08-10T09:14:50', '2026-08-10T12:00:00'];
 
-/** Lets a page run for some seconds, and answers what it has told by then. */
+/** Opens a page. The returned function lets it run for some seconds, and returns what it has told by then. */
 const watch = (cache: QueryClient, time: string, atmPremium = 0) => {
   vi.useFakeTimers();
   followClock({ time: new Date(time).getTime(), at: Date.now(), rate: 1 });
@@ -185,7 +185,7 @@ test('misses the price of a single option only 15 seconds after the opening', ()
   const pass = watch(shortWithoutPrice({ predefined_sl: 20 }), OPENING);
   const option = 'no price of NIFTY 11AUG2026 CE 24500';
   expect(pass(27).join()).not.toContain(option);
-  // Those of what has a price act.
+  // The stop losses of options that have a price do act.
   expect(pass(3).join()).toMatch(new RegExp(`${option}, (?!stop losses cannot act)`));
 });
 

@@ -28,7 +28,7 @@ vi.mock('../../../model/instruments/instrumentLookups', () => ({
   getExchangeId: async (symbol: string) => Number(symbol.split(' ')[3]) * (symbol.includes(' CE ') ? 1 : -1),
 }));
 
-/** 100 at the money, and 10 less for every strike further out, where nothing trades from the tenth on. */
+/** An option costs 100 at the money, and 10 less for every strike further out. Nothing trades from the tenth on. */
 const priceOf = (id: number) => 100 - (id > 0 ? id - 24_500 : 24_500 + id) / 5;
 
 let page: EntryPage;

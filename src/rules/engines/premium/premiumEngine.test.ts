@@ -46,7 +46,7 @@ let sent: { orders: string; answer: (result: FlowResult) => void }[];
 const add = (fields?: Partial<PremiumRule>) => calendar.list.add(cache, premiumRuleOf(fields));
 const rules = () => calendar.list.read(cache);
 const stored = () => JSON.parse(localStorage.getItem('calendarRules') ?? '[]');
-/** What went wrong: of a step that has traded the trader hears, too. */
+/** What the trader hears of failures, without the notices of steps that have traded. */
 const notices = () =>
   vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text]) => (/triggered: /.test(String(text)) ? [] : text));
 const passAt = (price: number, atmPrice = 24_500, kind = calendar) => {

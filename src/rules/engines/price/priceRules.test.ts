@@ -301,7 +301,7 @@ it('keeps two difference rules apart that have come to share a leg', () => {
   addPriceRule(rows[0]!, priceBook());
   book.tick(idOf('PE 23850'), 79);
   expect(book.sent.at(-1)).toBe('roll: exit BUY 65 PE 23850, SELL 65 PE 23900');
-  // The second has come to the legs of the first.
+  // The second rule has come to the legs of the first.
   change(held('CE 24000', -65), held('PE 23900', -130));
   expect([pairs(), rows.length, book.lines().length]).toEqual([[moved], 1, 1]);
   expect(notices().at(-1)).toBe(

@@ -30,7 +30,7 @@ import { followRollingRules } from './rollingEngine';
 import { changeBandRules, readBandRules } from './ruleLists';
 import { validateForm } from './validateForm';
 
-/** The notice that stays. */
+/** The text of the standing notice. */
 const board = vi.hoisted(() => ({ standing: '' }));
 vi.mock('notistack', async (original) => ({
   ...(await original()),
@@ -114,7 +114,7 @@ it('arms a rule only when its own roll is over: a neighbour may still leave the 
   ]);
 });
 
-/** Fills each order of the rules at once. Answers what sells a lot of each option. */
+/** Fills each order of the rules at once. The returned function sells a lot of each option. */
 const fillAll = (legs: Record<string, number> = {}) => {
   const show = () => keep(...Object.entries(legs).map(([option, size]) => held(option, size)));
   const { placeLegs } = book.page;
@@ -265,7 +265,7 @@ it('names the legs of an ended rule on the next page as well, until they are clo
   cache.setQueryData(positionsStoryKey(1), { data: [] });
   await vi.advanceTimersByTimeAsync(1000);
   expect(board.standing).toBe('');
-  // He sells it again by himself.
+  // The trader sells it again himself.
   cache.setQueryData(positionsStoryKey(1), story);
   await vi.advanceTimersByTimeAsync(1000);
   expect(board.standing).toBe('');
@@ -557,7 +557,7 @@ it('holds only that option back from a hedge, and lets it catch up with the othe
   ]);
   for (const price of [24_101, 24_102, 24_103]) expect(await move(price)).toEqual([]);
   expect(board.standing).toContain(`Rolling NIFTY All Sell ${inTheWay('CE 24050')}`);
-  // Back in step with the one that has joined it, and behind again.
+  // The call that was held back is in step again with the one that has joined it. The next move leaves it behind again.
   expect(await move(24_049)).toEqual([
     'roll: exit BUY 65 CE 24000, SELL 65 CE 23950, exit BUY 65 PE 24050, SELL 65 PE 24000',
   ]);

@@ -50,7 +50,7 @@ const legsOf = (kind: Kind, ...legs: Partial<PremiumRuleLeg>[]) =>
     premiumLegOf({ tradingSymbol: `${option} 0`, orderSide: place ? 'BUY' : 'SELL', ...legs[place] }),
   );
 
-/** All enter at a level of about 100, step by 10, and leave at 70 and 150. */
+/** All rules enter at a level of about 100, step by 10, and leave at 70 and 150. */
 const newRule = {
   pair: () => pairRuleOf({ predictedAtm: 300, entryPrice: '100', average: '10', target: '70', sl: '150' }),
   churning: () =>
@@ -262,7 +262,7 @@ test('with slow, refused, unclear and rejected orders a record counts each step 
         results.add(await answer);
         const { action, netQuantity } = orders[0]!;
         const isOwed = orders.every(({ isExit }) => isExit);
-        // An exit that ends a rule closes no more than has left of its steps.
+        // An exit that ends a rule closes only what its steps have sent.
         if (orders.every(({ isWhole }) => isWhole)) counted[kind] = 0;
         else if (isOwed || (await answer) !== 'refused')
           counted[kind] += action === 'SELL' ? netQuantity : -netQuantity;

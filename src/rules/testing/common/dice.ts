@@ -1,6 +1,6 @@
 import { seededRandom } from '../../../../sandbox/random';
 
-/** What is drawn for a day. Each use has dice of its own: what one draws more leaves the others as they were. */
+/** What is drawn for a day. Each use has dice of its own, so that one more draw leaves the other uses as they were. */
 const uses = {
   accounts: 1,
   settings: 2,
@@ -15,13 +15,13 @@ const uses = {
   cuts: 30,
   weather: 40,
   sound: 50,
-  // Leaves the lives that CI runs as they were.
+  // With this number the lives that CI runs stay as they were.
   twists: 2631,
   hangs: 2640,
   logins: 2670,
   stops: 2647,
   refusals: 70,
-  // Leaves the scenes that CI runs as they were.
+  // With this number the scenes that CI runs stay as they were.
   'twists of refusals': 15797,
   cutOffs: 80,
   'next levels': 81,
@@ -29,7 +29,7 @@ const uses = {
   starts: 100,
   paper: 110,
   turns: 120,
-  // Leave the days and lives that CI runs as they were.
+  // With these numbers the days and lives that CI runs stay as they were.
   wider: 38_584,
   widerSound: 160,
   'position filter': 752,
@@ -50,7 +50,7 @@ const uses = {
   presses: 220,
   'presses of a day': 221,
   'rolls onto hedges': 222,
-  // Leave the presses and mornings that CI runs as they were.
+  // With these numbers the presses and mornings that CI runs stay as they were.
   'settings of presses': 1_204_063,
   'settings of mornings': 1_074_789,
   'own settings of refusals': 32_897,
@@ -71,5 +71,5 @@ export type Dice = ReturnType<typeof diceOf>;
 
 export const diceFor = (use: keyof typeof uses, seed: number): Dice => diceOf(seed + uses[use] * 1e6);
 
-/** So a mend that adds or saves a throw in one act changes the rest of the day as little as possible. */
+/** Each act has dice of its own, so that a fix that changes its draws changes as little as possible of the day. */
 export const diceOfAct = (act: number, seed: number): Dice => diceOf(seed * 1000 + act);

@@ -1,11 +1,11 @@
 import { readSymbol } from '../../../model';
 
-/** Units of NIFTY. */
+/** Units in a lot of NIFTY. */
 export const LOT = 65;
 
 /**
- * On a drawn day no feature buys an option of the first contract, or of SENSEX, but to close it, or as a hedge far away; none
- * sells one of the second.
+ * On a drawn day, options of the first contract and of SENSEX are bought only to close them or as a hedge far away.
+ * Options of the second contract are sold only to close them.
  */
 export const [SOLD, BOUGHT] = ['NIFTY 11AUG2026', 'NIFTY 18AUG2026'];
 

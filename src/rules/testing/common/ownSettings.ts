@@ -3,9 +3,10 @@ import type { Dice } from './dice';
 import { LOT } from './options';
 
 /**
- * What a trader changes of his settings, as he would choose it: all that changes what is traded, shown or withheld. A judge
- * calls `drawOwnSettings` with dice of its own, and names what it can't judge. What is new comes last: the draws that CI runs
- * stay as they were. Paper is not among them; there each judge knows other scenes.
+ * The settings that a trader may have changed, to values that he would choose: all that change what is traded, shown or
+ * withheld. A judge calls `drawOwnSettings` with dice of its own, and names what it can't judge. A new setting comes
+ * last, so that the draws that CI runs stay as they were. Paper trading is left out, because judges have other scenes
+ * for it.
  */
 const choices = {
   'position filter': () => ({ isNetWise: 0 }),
@@ -81,13 +82,13 @@ const SHARE = 0.11;
 
 /** What a judge can't judge. */
 export interface Unjudged {
-  /** He leaves them as they were. */
+  /** The trader leaves these as they were. */
   except?: readonly (keyof typeof choices)[];
-  /** Where he changes these, it is to this value. */
+  /** If the trader changes one of these, he gives it this value. */
   at?: UserSettings;
 }
 
-/** For a judge who knows only the levels that he draws himself. No scene passes these. */
+/** Levels that no scene passes, for a judge that knows only the levels it draws itself. */
 export const farLevels: UserSettings = {
   predefined_sl: 400,
   sl_type: 'Points',
@@ -108,6 +109,6 @@ export const drawOwnSettings = (dice: Dice, { except = [], at = {} }: Unjudged =
   return { ...settings, ...Object.fromEntries(judged) };
 };
 
-/** Some of them count only at the brokers of certain servers. */
+/** Whether any of the settings counts only at certain brokers, of which XTS is one. */
 export const areForXts = ({ isNetWise, time_in_force, sl_broker }: UserSettings): boolean =>
   isNetWise === 0 || time_in_force === 'IOC' || Boolean(sl_broker);

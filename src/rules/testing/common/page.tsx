@@ -5,7 +5,7 @@ import { afterAll, beforeAll, vi } from 'vitest';
 import { ContextProviders } from '../../../app/frame/ContextProviders';
 import { FamilyActions } from '../../../app/frame/FamilyActions';
 import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
-// Loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
+// Imported here to be loaded with the page: loading a module takes real time, in which the day's clock would run on.
 import '../../../marketdata/feeds/upstoxFrames';
 import { createSocketHolder } from '../../../marketdata/line/socketHolder';
 import { BrokerMarketSubscription } from '../../../marketdata/page';
@@ -24,7 +24,7 @@ export function AnyWorker(address: URL) {
   return worker;
 }
 
-/** For a file whose tests have a clock of their own. With LOUD it says what the page writes into the console. */
+/** For a file whose tests have a clock of their own. With LOUD set, the console shows what the page writes there. */
 export const prepareDays = () => {
   beforeAll(() => {
     stopClock();
@@ -66,7 +66,7 @@ export const openPage = (cache: QueryClient) => {
   );
   return {
     cache,
-    /** As a reload does. */
+    /** Ends the page as a reload does. */
     end: () => {
       run(() => dispatchEvent(new Event('pagehide')));
       life.isOver = true;

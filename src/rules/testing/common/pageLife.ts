@@ -7,7 +7,7 @@ export interface Life {
   isOver: boolean;
 }
 
-/** Whose code runs. A reload ends a page in the midst of what it does, but here its code would run on. */
+/** The page whose code runs. A reload ends a page in the midst of what it does, but here its code would run on. */
 export const lives = new AsyncLocalStorage<Life>();
 /** What a page that has gone sends, stores or says reaches nobody. */
 export const isGone = (): boolean => lives.getStore()?.isOver === true;
@@ -17,13 +17,13 @@ const STEP_MS = 5;
 interface DayClock {
   now: number;
   timers?: Record<number, { callAt: number }>;
-  /** No timer is due before. */
+  /** No timer is due before this time. */
   nextDue?: number;
 }
-/** A page that is loaded anew finds the same one. */
+/** The clock is kept at `clearTimeout`, where a page that is loaded anew finds the same one. */
 const dayClock = () => (clearTimeout as unknown as { clock: DayClock }).clock;
 
-/** Few steps have a timer that is due, and to ask each of them would take longer than all that they do. */
+/** Few steps have a timer that is due, and to ask the timers at every step would take longer than all that they do. */
 const step = () => {
   const clock = dayClock();
   const end = clock.now + STEP_MS;
@@ -47,8 +47,8 @@ export const pass = async (ms: number, isDone = () => false) => {
 };
 
 /**
- * How long a page may take to open, by the day's clock. Where the system loses a connection it makes it anew after a real
- * second, and that can be more than a minute here.
+ * How long a page may take to open, by the day's clock. The operating system restores a lost connection after a real
+ * second, which can be more than a minute here.
  */
 export const OPENING_MS = 300_000;
 
@@ -74,11 +74,11 @@ export const stopClock = () => {
     });
     Object.assign(globalThis, { [name]: owned });
   }
-  // React has kept the real one, and by that a screen that loads would come minutes late.
+  // React has kept the real `performance`, by which a screen that is loading would come minutes late.
   Object.defineProperty(real, 'now', { configurable: true, value: () => performance.now() });
 };
 
-/** Puts the end of a page between it and what outlives it: the main process and the storage. */
+/** Keeps a page that has gone from reaching the main process, which outlives it. */
 export const guardSurroundings = () => {
   const bridge = globalThis.ipcBridge!;
   const owned = new Map<unknown, never>();

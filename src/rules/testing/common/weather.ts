@@ -10,7 +10,7 @@ import { isTurned } from './options';
 export interface Conditions {
   seed: number;
   weather: 'fair' | 'slow' | 'refusals' | 'sound';
-  /** The account that meets the refusals. */
+  /** The account whose orders are refused. */
   unlucky: number;
   fillsInParts: boolean;
   /** By account: how far its broker's positions are behind its trades, in milliseconds. */
@@ -19,7 +19,7 @@ export interface Conditions {
   turns?: number;
 }
 
-/** In milliseconds. Even on a fair day answers, fills and their events take their time, each its own. */
+/** How long an answer, a fill and its event take at most, in milliseconds. None is immediate, even on a fair day. */
 const longest = (weather: Conditions['weather']) =>
   ({
     fair: { answer: 80, fill: 150, event: 60 },
@@ -29,13 +29,16 @@ const longest = (weather: Conditions['weather']) =>
   })[weather];
 const soonestAnswer = (weather: Conditions['weather']) => (weather === 'sound' ? 50 : 5);
 
-/** Upstox does not tell what an order has filled. Its positions are read 200 ms later, and 400 at the latest. */
+/** Upstox does not tell what an order has filled. Its positions are read 200 ms later, or 400 ms at the latest. */
 const readingDue = ({ broker }: TradingAccount) => (broker === BrokersAlias.UPSTOX ? 400 : 0);
 
 export const serviceOf = ({ broker }: TradingAccount) =>
   broker === 'AngleOne' ? 'angelone' : broker.toLowerCase();
 
-/** Answers when the page can know all that has happened: some brokers tell of an order, and the books have to be read. */
+/**
+ * Delays answers and events. The returned function says when the page can know all that has happened at an account:
+ * some brokers tell only of an order, and the books have to be read.
+ */
 const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Conditions, { between }: Dice) => {
   const { answer, event } = longest(day.weather);
   const late = (delay: () => number, on: RegExp) =>
@@ -87,7 +90,7 @@ const delayFills = (
   market.on('tick', () => working(client).filter(hasRested).forEach(fillOldest));
 };
 
-/** What is to fill at once finds its market, though others wait for theirs: the exchange would cancel it. */
+/** An immediate order fills at once, though other orders wait, because the exchange would cancel it otherwise. */
 export const fillImmediateOrders = (client: TradingAccount): void => {
   const place = client.place.bind(client);
   client.place = (terms) => {
@@ -99,7 +102,7 @@ export const fillImmediateOrders = (client: TradingAccount): void => {
   };
 };
 
-/** Of each reading `answer` makes what the broker shows. It can look at the positions of a while ago. */
+/** `answer` decides what the broker shows at each reading, and can look up the positions of a while ago. */
 export const changeReadings = (
   client: TradingAccount,
   answer: (rowsBefore: (lag: number) => Position[]) => Position[],
@@ -121,7 +124,7 @@ export const delayPositions = (client: TradingAccount, lag: number): void => {
   if (lag > 0) changeReadings(client, (rowsBefore) => rowsBefore(lag));
 };
 
-/** A single failure is tried again, so they come in spells. */
+/** Refusals come in spells, because the program tries again after a single one. */
 const refuseInSpells = (client: TradingAccount, { chance, pick }: Dice) => {
   const place = client.place.bind(client);
   let spell = { until: 0, isRefusal: false };
@@ -135,7 +138,7 @@ const refuseInSpells = (client: TradingAccount, { chance, pick }: Dice) => {
   };
 };
 
-/** Of paper orders, by the account service. */
+/** The account service refuses paper orders, in spells as well. */
 const refusePaperInSpells = (sandbox: Sandbox, { chance, pick, between }: Dice) => {
   let until = 0;
   const isRefused = () => {
@@ -145,7 +148,7 @@ const refusePaperInSpells = (sandbox: Sandbox, { chance, pick, between }: Dice) 
   refusePaperOrders(sandbox, { isRefused, delay: () => between(5, 1500) });
 };
 
-/** It takes no more orders than that in a second. */
+/** The broker takes no more than `most` orders in a second. */
 const limitTurns = (client: TradingAccount, most: number, { chance }: Dice) => {
   const place = client.place.bind(client);
   const isPlain = chance(0.5);
@@ -163,7 +166,7 @@ const limitTurns = (client: TradingAccount, most: number, { chance }: Dice) => {
   };
 };
 
-/** The owner's own trade or a stop order's: the page cannot know it before `toldAt`. */
+/** The trade of a stop order, or one that the owner makes at the broker. The page cannot know of it before `toldAt`. */
 export interface OutsideTrade {
   clientCode: string;
   orderId: string;
@@ -197,7 +200,7 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Con
     const isTold = (time: number) => {
       trade.toldAt = Math.min(trade.toldAt, time);
     };
-    // Without its line the account is heard of again with the next one, or when its positions are read.
+    // Without its line, the page hears of the account with the next one, or when its positions are read.
     const tell = () => {
       if (sandbox.orderStreams.isHeard(client)) isTold(toldAt(client));
       else setTimeout(tell, 100);
@@ -213,7 +216,7 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Con
     client.on('trade', ({ order }) => order.triggerPrice > 0 && noteOutside(client, order));
   return {
     outside,
-    /** Whoever has an order on its way for a position does not close it a second time. */
+    /** Closes a position at its broker, unless an order for it is open: nobody closes a position a second time. */
     closeAtBroker: ({ pick, between, chance }: Dice) => {
       const place = between(0, clients.length - 1);
       const client = clients[place]!;

@@ -7,26 +7,26 @@ import type { Scene } from '../scenes/scene';
 
 export const CE = 'CE 24500';
 const [NEXT, HEDGE] = ['CE 24550', 'CE 24700'];
-/** The lots that each account has sold of it. */
+/** How many lots of the call each account has sold. */
 export const HELD = 4;
 
 type Lots = Record<string, number>;
 export interface Deed {
   do(scene: Scene): unknown;
-  /** What it leaves each account, in lots. Of an account that nobody names no less, and of none anything more. */
+  /** What the deed leaves each account, in lots. None may trade beyond it, and a notice names any that falls short. */
   leaves: Lots;
-  /** At the primary, where that is something else. */
+  /** What the deed leaves the primary, if that is something else. */
   leavesPrimary?: Lots;
   settings?: UserSettings;
-  /** What falls below it rather than above. */
+  /** The deed acts when the market falls, not when it rises. */
   isFall?: true;
-  /** It opens something: how much of it, and at which strike, hangs on the settings. */
+  /** The deed opens something. How much, and at which strike, depends on the settings. */
   opens?: true;
-  /** It leaves a part of the position, which the settings may give another such level. */
+  /** The deed leaves a part of the position, which the settings may give another level of this kind. */
   next?: LevelKind;
-  /** What he does once the last page is there. */
+  /** What the trader does once the last page is there. */
   goesOn?(scene: Scene): unknown;
-  /** It is drawn with dice of its own: the scenes that CI runs stay as they were. */
+  /** The deed is drawn with dice of its own, so that the scenes that CI runs stay as they were. */
   isLater?: true;
 }
 const sold = (lots: number): Lots => (lots ? { [CE]: -lots } : {});
@@ -42,7 +42,7 @@ const levelDeed = (level: LevelKind, part: LevelPart): Deed => ({
   ...(part === 0.5 && /stop loss|target/.test(level) && { next: level }),
 });
 
-/** An exit by hand rests at both accounts, since the market has left its limit. He cancels it in the order books. */
+/** An exit by hand rests at both accounts, as the market has left its limit, and is cancelled in the order books. */
 const takenBack = (accounts: readonly number[], isBesideStop = false): Deed => ({
   do: async (play) => {
     if (isBesideStop) setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
@@ -67,7 +67,7 @@ const takenBack = (accounts: readonly number[], isBesideStop = false): Deed => (
   isLater: true,
 });
 
-/** What each leaves is the same wherever a page ends. */
+/** Each deed leaves the same, wherever a page ends. */
 export const deeds: Record<string, Deed> = {
   'a stop loss': levelDeed('stop loss', 1),
   'a stop loss for half': levelDeed('stop loss', 0.5),
@@ -97,7 +97,7 @@ export const deeds: Record<string, Deed> = {
     do: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 1 });
       await pass(6000);
-      // It is limited to its price, and would rest beyond it.
+      // The stop order is limited to its price, and would rest if the market leapt beyond that.
       for (let spot = 24_505; spot <= 24_560; spot++) {
         play.moveTo(spot);
         await pass(30);

@@ -23,12 +23,12 @@ const drawScene = (seed: number) => {
   return {
     name,
     accounts: [
-      // No other broker takes stop losses.
+      // Only XTS takes stop losses at the broker.
       { brokerName: deeds[name]!.settings?.sl_broker ? ('xts' as const) : kind() },
       { brokerName: kind(), multiplier: 1, rate_limit: pick([0, 0, 0, 2]) },
     ],
     lags: [lag(), lag()],
-    /** Whether an order is long on its way there, or its answer on the way back. */
+    /** With "slow", an order takes long to arrive; with "late", its answer takes long to come back. */
     late: pick(['late', 'late', 'slow'] as const),
     answersAfter: pick([50, 200, 800, 2000, 4000]),
     booksAfter: pick([100, 300, 700, 1500, 2500]),
@@ -54,19 +54,19 @@ const unjudgedFor = ({ name, isCarried, resting }: ReturnType<typeof drawScene>)
   return {
     except: [
       'primary without orders',
-      // What he has carried overnight he does not see then, and no stop loss closes it.
+      // With this filter the trader does not see what he has carried overnight, and no stop loss closes it.
       ...(isCarried ? (['position filter'] as const) : []),
       ...(opens ? (['hedges', 'multipliers', 'strike interval', 'quantity limit'] as const) : []),
       ...(isLater || resting !== undefined ? (['time in force'] as const) : []),
-      // The accounts are to differ for a while.
+      // With these deeds the accounts have to differ for a while.
       ...(isLater || leavesPrimary ? (['reconciles'] as const) : []),
     ],
-    // Only the deed's own level is passed.
+    // The market must pass only the deed's own level.
     at: { max_strike: -5, ...farLevels },
   };
 };
 
-/** In a third of the scenes he has changed a few settings. They have dice of their own: what CI runs stays as it was. */
+/** In a third of the scenes a few settings are changed, by dice of their own, so that CI's scenes stay as they were. */
 export const drawPlan = (seed: number) => {
   const drawn = drawScene(seed);
   const dice = diceFor('own settings of cutOffs', seed);

@@ -17,8 +17,9 @@ const namedIn = (alarm: string): string[] | undefined => {
 };
 
 /**
- * An account is a lot off its share of the primary's positions, or one of its orders waits or was refused. Where the alarm
- * names options, these alone count. A rule that has ended leaves its legs to the trader for as long as they are open.
+ * Whether the alarm has a cause: the account is a lot off its share of the primary's positions, or one of its orders
+ * waits or was refused. If the alarm names options, only these count. "No rule watches" is true of an option for as
+ * long as the account holds it.
  */
 const isAnythingWrong = (
   { books }: DayDesk,
@@ -32,7 +33,7 @@ const isAnythingWrong = (
   const shares: Record<string, number> = {};
   for (const [symbol, net] of Object.entries(primary.holdings()))
     shares[book.copyOf(symbol)] = net * Number(multiplier ?? 1);
-  /** What it has sold of the series stands a lot more without cover than at the primary, which has hedges. */
+  /** Whether at least one lot more of the series is uncovered here than at the primary, which has hedges. */
   const lacksHedge = (symbol: string) => {
     const ofSeries = (positions: Record<string, number>) =>
       Object.entries(positions).flatMap(([other, net]) => (seriesOf(other) === seriesOf(symbol) ? net : []));
@@ -57,15 +58,15 @@ const isAnythingWrong = (
 };
 
 /**
- * On paper he may order an option whose price the page does not have yet, and has to hear that nothing was ordered. A rule that
- * another has taken the legs of has ended, whatever the account holds.
+ * Alarms that are true whatever the account holds. On paper, the trader may order an option whose price the page does
+ * not have yet, and has to hear that nothing was ordered. A rule has ended if another rule has taken its legs.
  */
 const isTrueAnyway = (text: string) =>
   text.endsWith('PaperTrade requires a limit price.') || text.endsWith('and the rule has ended.');
 
 /**
- * Collects the alarms that are false: they name an account with which nothing is wrong then, nor ten seconds later. It is
- * asked once the day has ended flat, when whatever still stands has outlived its cause.
+ * Collects the false alarms: they name an account with which nothing is wrong at that moment, nor ten seconds later.
+ * Call the returned function once the day has ended flat, when a notice that still stands has outlived its cause.
  */
 export const watchAlarms = (desk: DayDesk, day: Day) => {
   const falseAlarms = new Set<string>();

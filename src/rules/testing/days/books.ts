@@ -12,9 +12,9 @@ export interface BookedOrder {
   side: 'BUY' | 'SELL';
   quantity: number;
   placedAt: number;
-  /** Nothing while it is open. */
+  /** Undefined while the order is open. */
   endedAt?: number;
-  /** In units: what is open, and what was when the order was withdrawn. */
+  /** In units: what is open now, and what was open when the order was withdrawn. */
   open: number;
   withdrawn?: number;
 }
@@ -22,11 +22,11 @@ export interface BookedOrder {
 /** What an account has traded and holds, as its broker knows it. */
 export interface Book {
   name: string;
-  /** What a notice may call the account. */
+  /** The names by which a notice may call the account. */
   names: string[];
   /** The option that the account trades for one of the primary's. */
   copyOf(symbol: string): string;
-  /** Without those that were refused. */
+  /** All orders but the refused ones. */
   orders(): BookedOrder[];
   refused(): Pick<BookedOrder, 'symbol' | 'side' | 'placedAt'>[];
   lastOrderAt(): number;
@@ -44,7 +44,7 @@ const shifted = (symbol: string, strikes: number, interval: number) => {
 /** What the primary may have sold on the day before. */
 export const CARRIED = ['NIFTY 11AUG2026 CE 24600', 'NIFTY 11AUG2026 PE 24400'];
 
-/** Carries a call and a put into the day. Answers what of that the trader has chosen not to see. */
+/** Carries a call and a put into the day. Returns those of them that the trader has chosen not to see. */
 export const carryIn = (
   client: TradingAccount,
   { multiplier = 1, copy_to, role }: Partial<BrokerAccount>,

@@ -29,21 +29,21 @@ import type { TraderStop } from './stops';
 export interface Desk extends Dice, Hands {
   spot: number;
   atm: number;
-  /** Points between the strikes that he sees. */
+  /** Points between the strikes that the trader sees. */
   interval: number;
   positions: PositionsStoryRow[];
-  /** One that is open. */
+  /** One of the open positions. */
   row?: PositionsStoryRow;
   price(symbol: string): number;
-  /** Closes something of any account past the program. */
+  /** Closes a position of any account at its broker, past the program. */
   closeAtBroker(dice: Dice): unknown;
   saveSettings(changes: UserSettings): void;
-  /** Has a stop loss judged that the trader sets for a whole position; one without a value is no longer. */
+  /** Has a stop loss judged that the trader has set. Without a value, the stop loss is no longer judged. */
   followStop(stop: TraderStop): void;
 }
 type Deeds = Record<string, (desk: Desk) => unknown>;
 
-/** How far from the price the settings put the stop loss that closes what another has left; 0 where they have none. */
+/** How far from the price the settings put the next stop loss, for what another one has left; 0 if they put none. */
 export const nextStopLoss = ({
   predefined_sl,
   sl_type = 'Points',
@@ -60,7 +60,7 @@ const setLevel = (
   if (kind !== 'sl') return;
   const settings = cache.getQueryData(userSettingsKey) ?? {};
   const { sl_broker } = settings;
-  // Of a single lot it closes all.
+  // A level for a part closes all of a single lot.
   const next = /^1.[24] E$/.test(qty) && Math.abs(netQuantity) > LOT ? nextStopLoss(settings) : 0;
   const isFollowed = !sl_broker && (qty === '1 E' || next > 0);
   followStop({ symbol: tradingSymbol, value: isFollowed ? value : undefined, isSold: netQuantity < 0, next });
@@ -77,7 +77,7 @@ export const sellStraddle = ({ chain, atm, between }: Desk) => {
   return quantity;
 };
 
-/** Presses one after the other, faster than most of them fill. */
+/** Trades lot by lot, faster than most of the orders fill. */
 const lotByLot = async ({ between }: Dice, lots: number, trade: () => unknown) => {
   for (let count = 1; count <= lots; count++) {
     trade();
@@ -85,7 +85,7 @@ const lotByLot = async ({ between }: Dice, lots: number, trade: () => unknown) =
   }
 };
 
-/** What a trader does again and again. Each answers what the diary is to say of it. */
+/** What a trader does again and again. Each deed returns what the diary says of it. */
 export const byHand: Deeds = {
   sell: ({ chain, atm, interval, between, pick }) => {
     const order = [
@@ -147,7 +147,7 @@ export const byHand: Deeds = {
     await lotByLot(desk, lots, () => grid.exit(actionsOf(row), LOT));
     return [tradingSymbol, lots, value];
   },
-  /** One of them is soon reached, and the settings may give what it leaves the next one. */
+  /** The price soon reaches such a level, and the settings may give what it leaves the next one. */
   'level for a part': (desk) => {
     const { row, price, between, pick, chain, atm } = desk;
     if (!row) return chain.sell(atm, pick(['CE', 'PE']), LOT * between(2, 5));
@@ -209,7 +209,7 @@ const priceAction = ({ cache, positions, store }: Desk, width: string) => {
   return width;
 };
 
-/** What he sets once. */
+/** What a trader sets once. */
 export const automatic: Deeds = {
   'rolling rule': ({ cache, chain, atm, interval, spot, chance, between }) => {
     const add = (width: number, kind: object) => {
@@ -221,7 +221,7 @@ export const automatic: Deeds = {
     if (chance(0.6)) return add(30, { selectedRollingOption: '3' });
     const added = add(30, { rollingStraddleStrike: `${atm}-NIFTY`, nextInterval: '25' });
     if (chance(0.3)) return added;
-    // It meets one of its neighbours with its first roll.
+    // With its first roll, this straddle meets one of its neighbours.
     const neighbours = [atm - interval, atm + interval].map((strike) => {
       for (const type of ['CE', 'PE'] as const) chain.sell(strike, type, LOT);
       return add(between(40, 150), { rollingStraddleStrike: `${strike}-NIFTY` });
@@ -261,21 +261,21 @@ export const automatic: Deeds = {
   'disabled primary': ({ saveSettings }) => saveSettings({ disable_primary: 1 }),
 };
 
-/** Leaves one option flat: by hand, or by a stop loss that the price has passed already and that its next move fires. */
+/** Closes one option: by hand, or by a stop loss that the price has passed already, and that its next move fires. */
 export const closeRow = (desk: Desk) => {
   const { cache, grid, row, price, chance } = desk;
   if (!row) return undefined;
   const passed = price(row.tradingSymbol) * (row.netQuantity < 0 ? 0.7 : 1.3);
-  // One that stands at the broker is limited to its price, and would rest there.
+  // A stop loss that stands at the broker is limited to its price, and would rest there.
   const isStop = !(chance(0.5) || setting(cache.getQueryData(userSettingsKey), 'sl_broker'));
   if (isStop) setLevel(desk, row, { value: passed });
-  // One lot that is leaving already holds no stop loss up.
+  // An exit of one lot that is already leaving must not hold up a stop loss.
   if (!isStop) grid.exit(actionsOf(row), Math.abs(row.netQuantity));
   else if (chance(0.5)) grid.exit(actionsOf(row), LOT);
   return row.tradingSymbol;
 };
 
-/** Of what is sold, by a stop loss that is passed already. The settings give the rest the next one. */
+/** Closes half of a sold position by a stop loss that is passed already. The settings give the rest the next one. */
 export const closeHalf = (desk: Desk) => {
   const { row, price } = desk;
   if (!row || row.netQuantity > 0) return undefined;
@@ -283,11 +283,11 @@ export const closeHalf = (desk: Desk) => {
   return row.tradingSymbol;
 };
 
-/** Each leaves the whole book flat. */
+/** Each ending leaves the whole book flat. */
 export const endings: Deeds = {
   'Exit 100%': () => fireEvent.click(screen.getByText('Exit')),
   'scheduled exit': async () => {
-    // No two can be scheduled for one minute, and an exit of a moment ago holds the buttons back.
+    // No two exits can be scheduled for one minute, and an exit of a moment ago holds the buttons back.
     await pass(6000, () => screen.queryAllByText(/^Exit \d+% at/).length === 0);
     await pass(1500);
     const time = scheduleExit(100, 2);
@@ -301,7 +301,7 @@ export const endings: Deeds = {
     rules.changeMtmRecord(cache, 'SL', { value: '9000000', qty: '1', isManual: true });
     const isSpent = () => !cache.getQueryData(mtmSlTargetKey('SL'))?.value;
     await pass(2500, isSpent);
-    // An MTM that stands still reaches nothing.
+    // An MTM that stands still reaches no limit.
     if (!isSpent()) void timedExit({ exitQty: 1, logContext: {} });
   },
 };

@@ -81,9 +81,9 @@ export const openDesk = async (sandbox: Sandbox, day: Day) => {
       ? [paperBookOf(accountService, user)]
       : clients.map((client, place) => bookOf(client, accounts[place]!, interval, hidden[place])),
     page: () => page,
-    /** What he does happens in the page. */
+    /** Runs what the trader does as a part of the page. */
     within: lives.within,
-    /** Nothing until the dashboard is there. */
+    /** Undefined until the dashboard is there. */
     cache: (): QueryClient | undefined => page.hands.cache,
     awaitPage,
     saveSettings: (changes: UserSettings) => {

@@ -14,14 +14,14 @@ const QUIET = 13_000;
 interface Turn {
   book: Book;
   symbol: string;
-  /** When the exit was placed, and when the turn was seen. */
+  /** `since` says when the exit was placed, `seenAt` when the turn was seen. */
   since: number;
   seenAt: number;
-  /** When the account was seen to stand as before again. */
+  /** When the position was seen to be turned round no longer. */
   endedAt?: number;
 }
 
-/** The errors that the trader has seen. One that stays is seen until it is taken down. */
+/** Follows the errors that the trader sees. A standing one is seen until it is taken down. */
 const followErrors = () => {
   const errors: { key: unknown; seenAt: number; text: string }[] = [];
   watchNotices({
@@ -41,16 +41,16 @@ const followErrors = () => {
     );
 };
 
-/** On a slow day the page may hear of a fill only after that time. */
+/** How long the page may take to hear of a fill on a slow day. */
 const HEARD_AFTER = 1600;
 
-/** The program waits no longer than this for an entry that its exit is to close. */
+/** How long the program waits at most for an entry that its exit has to close. */
 const RESTS_AFTER = 10_000;
 
 /**
  * 1. An exit only closes. 2. What stays open is named; where nothing from outside has gone wrong, nothing stays open.
- * 3. In a market that stands still, orders stop. 4. A stop loss that the price has passed leaves at once.
- * They know the brokers' books and the notices, and nothing of the program.
+ * 3. In a market that stands still, orders stop. 4. A stop loss that the price has passed leaves at once. These laws
+ * know the brokers' books and the notices, and nothing of the program.
  */
 export const watchLaws = (
   books: Book[],
@@ -72,9 +72,9 @@ export const watchLaws = (
 
   /** Positions that an exit has turned round because the page had not heard of a trade in time. */
   const unforeseen = new Map<string, Turn>();
-  /** With those that have not lasted. */
+  /** Such turns from their first sight on, including those that did not last. */
   const seen = new Map<string, Turn>();
-  /** The family is brought in line with its primary, also where that one has been turned round. */
+  /** Whether the account only follows a primary that was turned round before: the family is brought in line with it. */
   const followsPrimary = (book: Book, symbol: string, since: number) =>
     [...unforeseen.values()].some(
       (turn) =>
@@ -83,7 +83,7 @@ export const watchLaws = (
         since < (turn.endedAt ?? Number.POSITIVE_INFINITY) &&
         book.copyOf(turn.symbol) === symbol,
     );
-  /** A rule rolls what has been turned round to another strike, as it does any position. */
+  /** Finds the turned position that a rule has rolled to this option, as it rolls any position. */
   const rolledFrom = (book: Book, symbol: string, since: number) => {
     const rolled = book.orders().filter((order) => opens(order) && Math.abs(order.placedAt - since) < 2000);
     return [...unforeseen.values(), ...seen.values()].find(
@@ -94,7 +94,10 @@ export const watchLaws = (
         rolled.some((order) => order.symbol === turn.symbol),
     );
   };
-  /** The trader has been told of an order of the primary's that rests. The family copies it when it fills. */
+  /**
+   * Whether the account has copied a resting order of the primary's, which happens when that fills. The trader has been
+   * told that the order rests.
+   */
   const copiesNamed = (book: Book, symbol: string, exitAt: number) => {
     const [primary] = books as [Book];
     const own = Object.keys(primary.holdings()).find((held) => book.copyOf(held) === symbol);
@@ -104,8 +107,8 @@ export const watchLaws = (
     return book !== primary && isNew && isNamed(exitAt, primary, `${own} waits at the broker`);
   };
   /**
-   * A price rule rolls each account by itself, and the primary's broker may have had no time for its order. What the account
-   * holds alone since then gets no exit, but is named.
+   * Whether the account alone holds the option: a price rule rolls each account by itself, and the primary's broker may
+   * have had no time for its order. Such a position gets no exit, but is named.
    */
   const isHeldAlone = (book: Book, symbol: string, exitAt: number) => {
     const [primary] = books as [Book];
@@ -117,7 +120,7 @@ export const watchLaws = (
     const isAlone = book !== primary && openedAt > primaryOpenedAt + book.longestWait + HEARD_AFTER;
     return isAlone && isNamed(exitAt, book, symbol);
   };
-  /** The exit that has turned a position round, and whether the page could know better. */
+  /** The exit that has turned a position round, and whether the page could not yet know of the trade behind it. */
   const causeOf = (book: Book, symbol: string, net: number) => {
     const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
     const closing = book
@@ -142,7 +145,7 @@ export const watchLaws = (
     else if (!followsPrimary(book, symbol, since)) breach('turned round', book, symbol, `${net}`);
   };
 
-  // Two orders may overtake each other: a turn counts when it has lasted for three looks.
+  // Two orders may overtake each other, so a turn counts only when it has lasted for three looks.
   let looks = new Map<string, number>();
   const looking = setInterval(() => {
     const before = looks;
@@ -162,7 +165,7 @@ export const watchLaws = (
       }
   }, 1000);
 
-  /** Whether an order to open something has waited at a broker by then. It may fill in the moment of an exit. */
+  /** Whether an order that opens something has rested at a broker before. It may fill at the moment of the exit. */
   const hasRested = (exitAt: number) =>
     books.some((book) =>
       book.orders().some((order) => {
@@ -170,11 +173,11 @@ export const watchLaws = (
         return opens(order) && placedAt < exitAt && endedAt > placedAt + RESTS_AFTER;
       }),
     );
-  /** Whether nothing but the program can have kept an exit from closing all. */
+  /** Whether only the program itself can have kept an exit from closing all. */
   const isSound = (exitAt: number) =>
     isFair && outside.length === 0 && !hasRested(exitAt) && !books.some((book) => book.refused().length > 0);
 
-  /** What a stop loss is for must have left by now, whatever else is leaving. */
+  /** Judges a stop loss that the price has passed: by now, exits must have left for all that is held. */
   const judgeStop = (symbol: string, passedAt: number): boolean => {
     const [primary] = books as [Book];
     const orders = primary.orders().filter((order) => order.symbol === symbol);
@@ -192,10 +195,10 @@ export const watchLaws = (
   const held = (symbol: string) => books[0]?.holdings()[symbol] ?? 0;
   const stops = watchStops({ price, held }, judgeStop);
 
-  /** An exit that waits at the broker for its price: the trader has protected his orders, and the market has moved. */
+  /** Whether an exit rests at the broker: the trader has protected his orders, and the market has moved. */
   const restsAt = (book: Book, symbol: string) =>
     book.orders().some((order) => order.symbol === symbol && !opens(order) && order.open > 0);
-  /** The family gets the primary's fills then, and not its orders. */
+  /** Whether a family account waits for the fill of a resting exit of the primary's, as it copies fills, not orders. */
   const awaitsFill = (book: Book, symbol: string) => {
     const [primary] = books as [Book];
     const isOwn = (own: string) => book.copyOf(own) === symbol && restsAt(primary, own);
@@ -204,13 +207,13 @@ export const watchLaws = (
 
   return {
     followStop: stops.follow,
-    /** Lets the market stand until no order has come for a while. None may go to and fro meanwhile. */
+    /** Lets the market stand still until no order has come for a while. No account may buy and sell by turns then. */
     comeToRest: async () => {
       const since = now();
       const lastOrder = () => Math.max(since, ...books.map((book) => book.lastOrderAt()));
       await pass(6 * QUIET, () => now() - lastOrder() > QUIET);
       for (const book of books) {
-        // What leaves later than that was ordered in the standing market.
+        // An order that leaves later than this was decided while the market stood still.
         const orders = book.orders().filter(({ placedAt }) => placedAt > since + book.longestWait);
         for (const { symbol, placedAt } of orders) {
           const sides = orders.filter((order) => order.symbol === symbol).map(({ side }) => side[0]);
@@ -219,7 +222,7 @@ export const watchLaws = (
         }
       }
     },
-    /** After an exit that was meant to leave the whole book flat or, with a symbol, that option of the primary's. */
+    /** Judges an exit that was meant to leave the whole book flat or, with a symbol, that option of the primary's. */
     isFlatOrNamed: (exitAt: number, takers: Book[], symbol?: string) => {
       for (const book of takers)
         for (const [held, net] of Object.entries(book.holdings())) {

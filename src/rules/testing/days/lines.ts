@@ -13,7 +13,7 @@ const FEEDS = [
   'zerodhafeed',
 ];
 
-/** Ways to cut the page off. Each answers what the diary is to say of it. */
+/** Ways to cut the page off. Each returns what the diary says of it. */
 export const cutLine: Record<
   Exclude<Trouble, 'reload'>,
   (sandbox: Sandbox, clients: TradingAccount[], dice: Dice) => unknown

@@ -3,7 +3,7 @@ import { diary } from '../common/diary';
 import { diceFor } from '../common/dice';
 import type { Day } from './plan';
 
-/** A market that stands, but for a tremor, until it is moved. */
+/** A market that stands still, except for a tremor, until a test moves it. */
 export const openMarket = ({ market }: Sandbox, { seed, swings, automatic }: Day) => {
   const { between, chance } = diceFor('market', seed);
   let [spot, tremor, volatility, gaps] = [24_500.3, 0.05, 0.12, 0];
@@ -20,7 +20,7 @@ export const openMarket = ({ market }: Sandbox, { seed, swings, automatic }: Day
   return {
     spot: () => spot,
     price,
-    /** The option gains so much, or a little more. */
+    /** Moves the market until the option has gained this much, or a little more. */
     raise: (symbol: string, gain: number) => {
       const goal = price(symbol) + gain;
       while (price(symbol) < goal) {
@@ -30,7 +30,7 @@ export const openMarket = ({ market }: Sandbox, { seed, swings, automatic }: Day
       diary.note(`market ${spot}`);
     },
     move: (isGap: boolean) => {
-      // A stop loss is looked at when a price changes.
+      // The index always moves, because the program looks at a stop loss when a price changes.
       spot += isGap ? leap() : between(-8, 8) || 1;
       volatility += between(-10, 10) / (isGap ? 2000 : 8000);
       if (automatic.includes('pair')) market.setVolatility({ SENSEX: volatility });

@@ -20,7 +20,7 @@ const drawAccounts = ({ chance, between, pick }: Dice) => {
     brokerName: kind(),
     role: 'primary',
     isDirectCopy: +chance(0.3),
-    // The shift of its time as a family account.
+    // Left from its time as a family account: a primary is not shifted.
     copy_to: +chance(0.15),
   };
   const family = Array.from(
@@ -52,7 +52,7 @@ const drawSettings = ({ chance, between, pick }: Dice): UserSettings => ({
 const drawAnyDay = (seed: number) => {
   const accounts = drawAccounts(diceFor('accounts', seed));
   const settings = drawSettings(diceFor('settings', seed));
-  // No other broker takes stop losses.
+  // Only XTS takes stop losses at the broker.
   if (settings.sl_broker) accounts[0]!.brokerName = BrokersAlias.XTS;
   const [hands, rules, lines] = [diceFor('hands', seed), diceFor('rules', seed), diceFor('lines', seed)];
   const readings = diceFor('readings', seed);
@@ -62,7 +62,7 @@ const drawAnyDay = (seed: number) => {
     accounts,
     settings,
     weather: pick<Conditions['weather']>(['fair', 'slow', 'refusals']),
-    /** The account that meets the refusals. */
+    /** The account whose orders are refused. */
     unlucky: between(0, accounts.length - 1),
     fillsInParts: chance(0.3),
     /** By account: how far its broker's positions are behind its trades, in milliseconds. */
@@ -96,7 +96,7 @@ const calmed = (day: Day): Day => ({
   troubles: [],
 });
 
-/** It has dice of its own: the days that it leaves alone stay as they were. */
+/** Half of the days are drawn wider, with dice of their own, so that the others stay as they were. */
 const widened = (day: Day): Day => {
   const { chance, pick, between } = diceFor('wider', day.seed);
   if (chance(0.5)) return day;
@@ -118,18 +118,18 @@ const widened = (day: Day): Day => {
   };
 };
 
-/** In milliseconds: how long the buttons hold back what he presses after an exit. */
+/** How long the buttons are held back after an exit, in milliseconds. */
 export const cooldownOf = ({ settings }: Day): number => 1000 * Number(settings.exit_all_cooldown ?? 0);
 
-/** He has changed a few settings. It has dice of its own, as above. */
+/** On half of the days the trader has changed a few settings. These have dice of their own, as above. */
 const withOwnSettings = (day: Day, dice: Dice): Day => {
   if (dice.chance(0.5)) return day;
   const settings = {
     ...day.settings,
     ...drawOwnSettings(dice, {
-      // He gives the primary no orders any more, or exits what he does not see, by deeds of their own.
+      // The trader gives the primary no orders any more, or exits what he does not see, by deeds of their own.
       except: ['primary without orders', 'shown instruments'],
-      // A thousand points away: nearer to the money a purchase would pass for an exit that has turned a position round.
+      // A thousand points away: nearer to the money, a hedge would pass for an exit that has turned a position round.
       at: { hedge_interval: 20, max_strike: -5, sensex_interval: 100 },
     }),
   };
@@ -145,7 +145,7 @@ const withOwnSettings = (day: Day, dice: Dice): Day => {
     ),
     settings,
     byHand: [...day.byHand, 'sell', 'add to a row'],
-    // A reconcile closes also what is not shown.
+    // A reconcile also closes what is not shown.
     carried: dice.chance(0.5) && !settings.isPaperMode && !settings.autoReconcile ? 2 : 0,
   };
 };
@@ -162,7 +162,7 @@ export const drawDay = (seed: number): Day => {
   return withoutQuarrel(withOwnSettings(drawn, diceFor('own settings', seed)));
 };
 
-/** Nothing goes wrong, and no order waits for its price: whoever is warned on it is warned for nothing. */
+/** A day on which nothing goes wrong and no order waits for its price, so that every warning is a false one. */
 const drawPlainSoundDay = (seed: number): Day => {
   const day = drawAnyDay(seed);
   const { pick, between, chance } = diceFor('sound', seed);

@@ -10,7 +10,7 @@ export { Dashboard } from './dashboard';
 export const open = (address: Address) => ({
   ...openProgram(address),
   hands,
-  /** Those of this page: what the program's modules keep ends with it. */
+  /** The deeds of this page: what the program's modules keep ends with it. */
   deeds,
 });
 export type DayPage = ReturnType<typeof open>;

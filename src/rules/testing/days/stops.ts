@@ -5,7 +5,7 @@ export interface TraderStop {
   symbol: string;
   value?: number;
   isSold: boolean;
-  /** Of one that closes a part: how far from the price of its hit the next one stands, which closes the rest. */
+  /** If the stop loss closes a part: how far from the price of its hit the next one stands, which closes the rest. */
   next?: number;
 }
 
@@ -14,19 +14,19 @@ interface StandingStop extends Omit<TraderStop, 'symbol'> {
   passedAt?: number;
 }
 
-/** Within that time a stop loss is tried. */
+/** How long a passed stop loss may take until its exit is tried. */
 export const DUE_MS = 1000;
 
-/** By so much a price may have moved since the program has seen it. */
+/** How far a price may have moved since the program has seen it. */
 const TREMOR = 0.2;
 
 interface Sources {
   price(symbol: string): number;
-  /** By the primary's broker. */
+  /** What the primary holds, by its broker's books. */
   held(symbol: string): number;
 }
 
-/** Has each stop loss judged that the price has passed for long enough. The judge answers whether it is settled. */
+/** Has each stop loss judged that the price has passed for long enough. The judge returns whether that is settled. */
 export const watchStops = (
   { price, held }: Sources,
   judge: (symbol: string, passedAt: number) => boolean,

@@ -7,17 +7,17 @@ import { type Book, CARRIED } from './books';
 import type { DayDesk } from './desk';
 import type { Day } from './plan';
 
-/** A level is measured from the price at which the position was opened. The page hears late of it. */
+/** How late the page may hear of the price at which a position was opened. A level is measured from that. */
 const HEARD_AFTER = 4000;
-/** Within that time an order leaves that the settings ask for. */
+/** How long an order that the settings ask for may take to leave. */
 const DUE_MS = 3000;
-/** By then a stop order stands at the broker. */
+/** How long a stop order may take until it stands at the broker. */
 const STANDS_AFTER = 10_000;
-/** By so much a price may have moved since the program has seen it; in rupees, the MTM. */
+/** How far a price, or in rupees the MTM, may have moved since the program has seen it. */
 const TREMOR = 0.3;
 const MTM_TREMOR = 400;
 
-/** How many units of one option he lets the primary hold. */
+/** How many units of one option the trader lets the primary hold. */
 export const mostOfOne = ({ max_nifty_qty, max_common_qty }: UserSettings): number =>
   Number(max_nifty_qty) || Number(max_common_qty) || Number.POSITIVE_INFINITY;
 
@@ -29,8 +29,8 @@ interface Held {
 }
 
 /**
- * What the trader's own settings promise: a stop loss and a target for each position, sales of the size that he has set, and no
- * more in one order or in one option than he allows. Judged by the brokers' books.
+ * Judges by the brokers' books what the trader's own settings promise: a stop loss and a target for each position,
+ * sales of the size that he has set, and no more in one order or in one option than he allows.
  */
 export const watchTerms = (
   { settings, accounts, byHand }: Day,
@@ -45,13 +45,13 @@ export const watchTerms = (
   };
   const number = (value: unknown) => Number(value ?? 0);
   const positions = new Map<string, Held>();
-  /** With a level of the trader's own. */
+  /** The options on which the trader has set a level of his own. */
   const own = new Set<string>();
   const setsTargets = byHand.some((deed) => /target|level/.test(deed));
   const distance = (points: unknown, type: unknown, from: number) =>
     type === 'Percentage' ? (from * number(points)) / 100 : number(points);
 
-  /** Whether it has gone by more than that against him, or for him. */
+  /** Whether the price has moved by more than this distance, up or down, since the position was opened. */
   const isPassed = (
     { least, most }: Held,
     present: number,
@@ -69,7 +69,7 @@ export const watchTerms = (
     const lastAt = closing.at(-1)?.placedAt ?? 0;
     const present = price(symbol);
     let held = positions.get(symbol);
-    // What a level for a part has left gets the next one, from the price of that moment. After any other exit it keeps its own.
+    // What a level for a part leaves gets the next one, from the price of the moment. Any other exit leaves the level.
     if (!held || held.since < lastAt || isLeaving)
       held = { least: present, most: present, ...held, since: now(), passedAt: undefined };
     positions.set(symbol, held);
@@ -88,7 +88,7 @@ export const watchTerms = (
       );
   };
 
-  /** When a stop order, or another that closes it, was last seen to stand there. */
+  /** When a stop order, or another order that closes the option, was last seen at the broker. */
   const guarded = new Map<string, number>();
   const judgeStopOrder = (symbol: string, net: number) => {
     const isClosing = primary
@@ -106,7 +106,7 @@ export const watchTerms = (
     if (Math.abs(net) > most) breach(`${name} holds ${net} of ${symbol}, and may hold ${most}`);
   };
 
-  /** Since when the MTM has stood beyond a limit, and what was open then. One that has acted is spent. */
+  /** Since when the MTM has stood beyond a limit, and what was open then. A limit that has acted is spent. */
   let beyond: { since: number; held: string[] } | undefined;
   let isSpent = settings.isPaperMode === 1;
   const judgeMtm = (symbols: string[]) => {
@@ -139,7 +139,7 @@ export const watchTerms = (
   }, 250);
 
   return {
-    /** He has sold a straddle, and nothing else yet. */
+    /** The trader has sold a straddle, and nothing else yet. */
     judgeStraddle: (atm: number, units: number) => {
       const {
         sell_multiplier,
@@ -166,9 +166,9 @@ export const watchTerms = (
       if (!isDeepStrictEqual(held, due))
         breach(`a straddle: ${JSON.stringify(held)} instead of ${JSON.stringify(due)}`);
     },
-    /** He has set a level of his own there. */
+    /** The trader has set a level of his own on this option. */
     leave: (symbol: string) => void own.add(symbol),
-    /** He has sold so many units in the option chain. */
+    /** The trader has sold this many units in the option chain. */
     expectSale: (symbol: string, units: number, since: number) => {
       const due = units * number(settings.sell_multiplier ?? 1);
       const held = Math.abs(primary.holdings()[symbol] ?? 0);
@@ -183,7 +183,7 @@ export const watchTerms = (
     },
     end: () => {
       clearInterval(looking);
-      // A stop order grows with its position.
+      // A stop order grows with its position, and may be larger than a slice.
       const slice = settings.sl_broker ? 0 : number(settings.order_slice_lot) * LOT;
       for (const { name, orders } of books)
         for (const { symbol, quantity } of orders())

@@ -10,7 +10,7 @@ import type { DayPage } from './program';
 const isOpen = ({ netQuantity, instrument, tradingSymbol }: PositionsStoryRow) =>
   netQuantity !== 0 && instrument === 'NIFTY' && !isTurned(tradingSymbol, netQuantity);
 
-/** Who sits at the desk: he does what he is told with what the page shows him. */
+/** The trader does what he is told, with what the page shows him. */
 export const seatTrader = (
   { page, within, saveSettings, interval }: DayDesk,
   { spot, price }: DayMarket,

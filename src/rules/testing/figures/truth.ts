@@ -9,12 +9,12 @@ export interface TradedOption {
   taken: number;
 }
 
-/** The accounts of which the trader has chosen to see the day's trades alone. */
+/** The accounts at which the trader has chosen to see only the day's trades. */
 const dayWise = new WeakSet<TradingAccount>();
 export const hideCarried = (client: TradingAccount): void => void dayWise.add(client);
 export const hidesCarried = (client: TradingAccount): boolean => dayWise.has(client);
 
-/** From the fills at the broker alone. */
+/** By the broker's books alone. */
 export const tradedOptions = (client: TradingAccount): TradedOption[] => {
   const options = new Map<Contract, TradedOption>();
   const add = (contract: Contract, units: number, price: number) => {

@@ -7,10 +7,10 @@ import { isGone } from '../common/pageLife';
 export interface Notice {
   key: unknown;
   variant: string;
-  /** The account that it is about; empty when it is about none. */
+  /** The account that the notice is about; empty when it is about none. */
   brokerId: string;
   text: string;
-  /** It stays until it is taken down. */
+  /** The notice stays until it is taken down. */
   persist: boolean;
 }
 
@@ -20,11 +20,11 @@ export interface Reader {
   closed?(notice: Notice): void;
 }
 
-/** What the program loads when it shows it. */
+/** The screens that the program loads only when it shows them. */
 export interface Screens {
   Dashboard: ComponentType;
   FamilyActions: ComponentType;
-  /** Where a start at "/" comes by. */
+  /** The screen that a start at "/" shows first. */
   Home: ComponentType;
 }
 
@@ -44,12 +44,12 @@ vi.mock('notistack', async (original) => ({
 }));
 vi.mock('../../../app/frame/screens', async (original) => ({
   ...(await original<object>()),
-  // Those of the newest page: a mock outlives a reload.
+  // The screens of the newest page, because a mock outlives a reload.
   Dashboard: () => createElement(useState(() => board.screens.Dashboard)[0]),
   FamilyActions: () => createElement(useState(() => board.screens.FamilyActions)[0]),
   Home: () => createElement(useState(() => board.screens.Home)[0]),
 }));
-// The dashboard is the trader's, without what it only draws.
+// The trader's own dashboard is used, without the parts that only draw.
 vi.mock('../../../dashboard/BooksArea', () => ({ BooksArea: () => null }));
 vi.mock('../../../dashboard/RulesArea', () => ({ RulesArea: () => null }));
 vi.mock('../../../dashboard/StrategyPanel', () => ({ StrategyPanel: () => null }));
@@ -58,7 +58,7 @@ vi.mock('../../../app/frame/topBar/AppNav', () => ({ AppNav: () => null }));
 vi.mock('../../../app/frame/footer/Footer', () => ({ Footer: () => null }));
 vi.mock('../../../app/frame/footer/FloatingCommunityButton', () => ({ FloatingCommunityButton: () => null }));
 
-/** What the next page loads, one of them later than the other. */
+/** Sets the screens that the next page loads, one of them later than the others. */
 export const showScreens = ({ Dashboard, FamilyActions, Home }: Screens, late: keyof Screens) => {
   const load = (name: keyof Screens, screen: ComponentType) =>
     lazy(async () => {
@@ -72,10 +72,10 @@ export const showScreens = ({ Dashboard, FamilyActions, Home }: Screens, late: k
   };
 };
 
-/** They go with their page. */
+/** Notices go with their page. */
 export const forgetNotices = () => board.close();
 
-/** What the trader reads, whichever page says it. */
+/** Follows what the trader reads, whichever page says it. */
 export const watchNotices = ({ shown, closed }: Reader = {}) => {
   const alarms: string[] = [];
   const textOf = ({ brokerId, text }: Notice) => `${brokerId} ${text}`;
@@ -97,7 +97,7 @@ export const watchNotices = ({ shown, closed }: Reader = {}) => {
   };
   return {
     standing: () => [...board.standing.values()].map(textOf),
-    /** Answers whether an error or a warning has said so since this call. */
+    /** The returned function says whether an error or a warning with these words has come since this call. */
     listen: () => {
       const { length } = alarms;
       return (...words: string[]) =>

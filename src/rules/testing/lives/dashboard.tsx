@@ -28,7 +28,7 @@ const Hands = () => {
   return null;
 };
 
-/** The trader's dashboard, with his hands beside it: whatever moves them would draw all of it anew. */
+/** The trader's dashboard, with his hands beside it. Inside it, whatever moves them would draw all of it anew. */
 export const Dashboard = () => (
   <>
     <output>dashboard</output>

@@ -14,21 +14,21 @@ export interface Scene {
 }
 
 interface OutsideFault {
-  /** The page is loaded anew just when it begins. */
+  /** The page is loaded anew just when the fault begins. */
   atReload?: true;
-  /** It needs a family account. */
+  /** The fault needs a family account. */
   atFamily?: true;
-  /** It only joins another: the first fault of a life goes by the place in this list. */
+  /** The fault only joins another one. The seed chooses a life's first fault by its place in this list. */
   isSecond?: true;
-  /** An order service that hangs has dice of its own. */
+  /** The fault is an order service that hangs, which has dice of its own. */
   isHang?: true;
-  /** So have logins that are slow, and sessions that nobody saves. */
+  /** The fault is a slow login or a session that nobody saves. These have dice of their own. */
   isLogin?: true;
-  /** Only who trades on paper meets it. */
+  /** Only a trader on paper meets the fault. */
   isOnPaper?: true;
-  /** The primary's kinds that can meet it. */
+  /** The kinds of primary that can meet the fault. */
   kinds?: readonly BrokersAlias[];
-  /** Answers what ends it. */
+  /** Begins the fault. Returns what ends it. */
   begin(scene: Scene): (() => unknown) | undefined;
 }
 
@@ -36,7 +36,7 @@ const outside = <Answer>(deed: () => Answer): Answer => pages.exit(deed);
 
 const serviceOf = ({ broker }: TradingAccount) => (broker === 'AngleOne' ? 'angelone' : broker.toLowerCase());
 
-/** These open their sessions by themselves when the page starts. */
+/** The brokers whose sessions open by themselves when the page starts. */
 const SELF_LOGGED = [BrokersAlias.XTS, BrokersAlias.MULTITRADE, BrokersAlias.GREEK, BrokersAlias.KOTAK];
 const LOGGED_IN_BY_USER = [BrokersAlias.Zerodha, BrokersAlias.UPSTOX, BrokersAlias.KAMBALA];
 const LOGIN = /user\/session|connect\/login|getSessionId|sessiontoken|tradeApiValidate/;
@@ -127,7 +127,7 @@ export const faults: Record<string, OutsideFault> = {
   'the family’s orders are refused': { atFamily: true, begin: ({ family }) => refuseOrders(family!) },
   'no network': {
     begin: ({ sandbox, lasts }) => {
-      // The browser hears of the network before anything answers. The server is not the page's, and outlives it.
+      // The browser hears that the network is back before anything answers. The server does not end with the page.
       void outside(() => sandbox.server.restart(lasts + 3000));
       dispatchEvent(new Event('offline'));
       return () => dispatchEvent(new Event('online'));
@@ -149,7 +149,7 @@ export const faults: Record<string, OutsideFault> = {
   },
   'a second page': {
     begin: ({ lives }) => void lives.openSecond(),
-    // Of the others the new page ends the old one's session.
+    // At the other brokers, the new page ends the old one's session.
     kinds: LOGGED_IN_BY_USER,
   },
   'orders are taken and cancelled later': {

@@ -6,9 +6,9 @@ import type { LifePlan } from './plan';
 const PATIENCE_MS = 12_000;
 /** A stop order at the broker has 3 s to fill, and is withdrawn before the program exits. */
 const MORE_WITH_STOP_ORDERS_MS = 4000;
-/** That of an account's own limit tries five times before it asks the trader. */
+/** The exit by an account's own limit is tried five times before the program asks the trader. */
 const PATIENCE_WITH_SAFE_EXIT_MS = 35_000;
-/** A broker that refuses everything is not to be flooded. */
+/** A broker that refuses everything must not be flooded. */
 const MOST_ATTEMPTS = 15;
 
 /** An account, as its broker knows it. */
@@ -25,13 +25,13 @@ interface Shown {
   screen(): string;
 }
 
-/** Of a screen that hides everything the trader has to be told that his stops do not act. */
+/** Whether a text tells the trader that his stops do not act. A screen that hides everything has to do so. */
 const tellsOfStops = (text: string) =>
   /stop loss\w*[^.]* (do not|cannot|can’t|don’t)|are not watched|scheduled exits have ended/i.test(text);
 
 /**
  * No stop is dead in silence: once the market has passed it, it closes within some seconds, or a standing notice says
- * what is missing. It knows the brokers' books and what the screen shows, and nothing of the program.
+ * what is missing. This law knows the brokers' books and what the screen shows, and nothing of the program.
  */
 export const watchStop = (
   clients: readonly Holder[],
@@ -49,7 +49,7 @@ export const watchStop = (
     broken.add(what);
   };
   const held = (client: Holder) => client.holdings()[symbol] ?? 0;
-  /** Only a move opens another option, and that once. */
+  /** Only a stop loss that moves the position opens another option, and only once. */
   const mayOpen = guard === 'move' ? Math.abs(held(clients[0]!)) : 0;
   const opened = (client: Holder) =>
     Object.entries(client.holdings()).reduce(
@@ -70,12 +70,12 @@ export const watchStop = (
     const shown = screen();
     // Where the primary's stop cannot act, the family waits for it.
     const open = clients.find((client) => held(client) !== 0);
-    // An account's own limit hangs on the prices of the primary, and so does what is held on paper.
+    // An account's own limit depends on the prices of the primary, and so does what is held on paper.
     const isNamed = () =>
       standing().some(
         (notice) =>
           notice.includes(open!.clientCode) ||
-          // Its positions are what the family follows.
+          // The family follows the positions of such a primary.
           (own.disable_primary && notice.includes('PRIMARY')) ||
           tellsOfStops(notice) ||
           notice.includes('no prices'),
@@ -87,7 +87,7 @@ export const watchStop = (
   };
   return {
     isClosed,
-    /** Of every account something is closed. */
+    /** Whether every account has closed something. */
     isBegun: () => clients.every((client, place) => held(client) !== before[place]),
     begin: () => {
       timer = setInterval(look, 500);

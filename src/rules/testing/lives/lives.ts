@@ -20,7 +20,7 @@ export const keepLives = <Page extends ProgramPage>(
   const browser = openBrowser();
 
   const open = async () => {
-    // The clock stands meanwhile.
+    // The day's clock stands still while the modules load.
     vi.resetModules();
     const program = await load();
     showScreens(program, late);
@@ -42,7 +42,7 @@ export const keepLives = <Page extends ProgramPage>(
   const reload = async () => {
     diary.note('the page is loaded anew');
     end();
-    // What it was about to draw would take the next page for the old one.
+    // What the old page was about to draw would take the next page for its own.
     await pass(50);
     await open();
   };
@@ -55,9 +55,9 @@ export const keepLives = <Page extends ProgramPage>(
     },
     openSecond: open,
     forgetFiles: browser.forgetFiles,
-    /** One that the program asks for comes when its own code has ended. */
+    /** A reload that the program asks for comes when the program's own code has ended. */
     reload: () => {
-      // What the old page has begun would run on as its own.
+      // Within the old page's context, the next page would run on as a part of it.
       loading ??= running
         .exit(() => Promise.resolve().then(reload))
         .finally(() => {
@@ -73,7 +73,7 @@ export const keepLives = <Page extends ProgramPage>(
     retryExit: () => running.run(first().life, () => first().retryExit()),
     saveSettings: () => running.run(first().life, () => void first().saveSettings()),
     act: <Answer>(deed: (page: Page) => Answer) => running.run(first().life, () => deed(first())),
-    /** What happens to the window happens in the page. */
+    /** Runs what happens to the window as a part of the page. */
     within: <Answer>(deed: () => Answer) => running.run(first().life, deed),
   };
 };

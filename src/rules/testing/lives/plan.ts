@@ -29,7 +29,7 @@ interface LaterFault {
   after: number;
 }
 
-/** What came to the lives later has dice of its own: the others stay as they were. */
+/** Twists were added later. They have dice of their own, so that the other lives stay as they were. */
 const drawTwists = ({ seed, fault, passesAfter, kind, family }: Course) => {
   const { pick, chance, between } = diceFor('twists', seed);
   const canJoin = (name: string) =>
@@ -39,7 +39,7 @@ const drawTwists = ({ seed, fault, passesAfter, kind, family }: Course) => {
   const later: LaterFault[] = [];
   if (chance(0.4)) {
     later.push({ fault: pick(names.filter(canJoin)), after: between(0, 15) * 1000 });
-    // While the exit is on its way.
+    // The page goes while the exit is on its way.
     const after = passesAfter + between(2, 50) * 100;
     if (chance(0.5)) later.push({ fault: 'nothing but a reload', after });
   }
@@ -64,7 +64,7 @@ const drawLogin = ({ seed, kind, passesAfter }: Course): LaterFault[] => {
 const drawsStopsAtBroker = ({ seed, kind }: Course) =>
   kind === BrokersAlias.XTS && diceFor('stops', seed).chance(0.5);
 
-/** Another guard; and the page may go while its exit is owed. */
+/** Draws another guard. The page may go while the guard's exit is owed. */
 const drawWider = ({ seed, fault, passesAfter }: Course) => {
   const { pick, chance, between } = diceFor('widerLives', seed);
   if (chance(0.6)) return;
@@ -81,26 +81,26 @@ const drawWider = ({ seed, fault, passesAfter }: Course) => {
   return { guard: pick(guards), ...wider, isPaper: true, later: [paperFault, ...wider.later.slice(1)] };
 };
 
-/** In a third of the lives he has changed a few settings. They have dice of their own, as above. */
+/** In a third of the lives the trader has changed a few settings. These have dice of their own, as above. */
 const drawSettings = ({ seed, kind, family, isPaper }: Course & { isPaper: boolean }): UserSettings => {
   const dice = diceFor('own settings of lives', seed);
   if (!dice.chance(0.35)) return {};
   return drawOwnSettings(dice, {
     except: [
-      // What he holds he has carried overnight: "Day Wise" hides it, and leaves it alone.
+      // The trader has carried his position overnight: "Day Wise" hides it, and leaves it alone.
       'position filter',
-      // Then his family alone trades.
+      // With this setting, only the family trades.
       ...(family && !isPaper ? [] : (['primary without orders'] as const)),
-      // A life draws these itself.
+      // Each life draws its stop orders itself.
       'stops at the broker',
       ...(kind === BrokersAlias.XTS ? [] : (['time in force'] as const)),
     ],
-    // Only the life's own guard is passed, and closes all that is left.
+    // The market must pass only the life's own guard, and that has to close all that is left.
     at: { ...farLevels, sl_quantity: '1 E', target_quantity: '1 E' },
   });
 };
 
-/** Each fault has its turn; all else is drawn. */
+/** The seed gives every fault its turn; all else is drawn. */
 export const drawLife = (seed: number) => {
   const { pick, chance, between } = diceFor('course', seed);
   const fault = firstNames[seed % firstNames.length]!;
@@ -114,10 +114,10 @@ export const drawLife = (seed: number) => {
     family,
     guard: pick(guards) as Guard,
     lots: between(1, 3),
-    /** How long the outside is at fault, and when the market passes the level, counted from its beginning. */
+    /** How long the outside is at fault, and after how much of that the market passes the level. */
     lasts: between(15, 60) * 1000,
     passesAfter: between(0, 12) * 1000,
-    /** What its pages load last. */
+    /** The screen that the pages load last. */
     lateScreen: diceFor('screens', seed).pick(['Dashboard', 'FamilyActions'] as const),
     start: diceFor('starts', seed).pick(ADDRESSES),
     habit: drawHabit(seed),

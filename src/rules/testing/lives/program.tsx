@@ -1,8 +1,8 @@
-// Loaded anew for every page, as a browser does: nothing that a module keeps outlives a reload.
+// This module is loaded anew for every page, as in a browser: nothing that a module keeps outlives a reload.
 import { render, screen } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
 import { App } from '../../../app/frame/App';
-// These are loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
+// Imported here to be loaded with the page: loading a module takes real time, in which the day's clock would run on.
 import '../../../marketdata/feeds/upstoxFrames';
 import { mtmKey } from '../../../execution';
 import { atmValuesKey, quoteKey } from '../../../marketdata';
@@ -39,7 +39,7 @@ export const open = (address: Address = '/dashboard') => {
       <App />
     </MemoryRouter>,
   );
-  // Where he is asked for a first account, the trader goes on to the dashboard.
+  // If the program asks for a first account, the trader skips that and goes on to the dashboard.
   const goingOn = setInterval(() => {
     const buttons = [...container.querySelectorAll('button')];
     buttons.find(({ textContent }) => textContent === 'Skip')?.click();
@@ -49,7 +49,7 @@ export const open = (address: Address = '/dashboard') => {
       clearInterval(goingOn);
       unmount();
     },
-    /** What asks the trader about an account that could not be exited. */
+    /** The text of the dialog that asks the trader about an account that could not be exited. */
     dialog: () => document.querySelector('[role=alertdialog]')?.textContent ?? '',
     retryExit: () => {
       const buttons = [...document.querySelectorAll<HTMLElement>('[role=alertdialog] button')];
@@ -67,7 +67,7 @@ export const open = (address: Address = '/dashboard') => {
       );
     },
     exitAll: () => screen.getByText('Exit 100%').click(),
-    /** Sets what is to close the position once the market has gone against it, or for it, or in so many seconds. */
+    /** Arms what closes the position once the market has gone against it, or for it, or after this many seconds. */
     arm: (guard: Guard, seconds: number) => {
       const [row] = positions().filter(({ netQuantity }) => netQuantity !== 0);
       const price = Number(hands.cache.getQueryData(quoteKey(row!.instrumentId)));

@@ -13,7 +13,7 @@ import { type Left, moreStanding } from './standing';
 /** A level that is passed has this long to act. */
 const DUE_MS = 20_000;
 
-/** What is sold at other strikes today, and closed when the index has moved: the day's result is no longer 0. */
+/** Sells at another strike, and closes that when the index has moved, so that the day's result is no longer 0. */
 const tradeDay = async ({ act, moveTo, spot }: Scene, { swing }: Morning) => {
   const before = spot();
   const other = 'NIFTY 11AUG2026 CE 24600';
@@ -44,7 +44,7 @@ const sleep = async (play: Scene, morning: Morning) => {
   const { page, dusk, dawn, night, gap, close, isEarly } = morning;
   const [evening, spot] = [premiumOf(play.market), play.spot()];
   const at = (time: string) => `${dawn}T${time}`;
-  // The night has cost the options nothing: who has sold them has not gained by it.
+  // The options keep their price overnight, so that whoever has sold them gains nothing by the night.
   const keepPremium = () => night !== 'the expiry' && movePremium(play.market, evening);
   if (page === 'starts at 09:10' || page === 'starts at 09:20') {
     await play.nextMorning(at(page.slice(-5)), () => {
@@ -72,7 +72,7 @@ const sleep = async (play: Scene, morning: Morning) => {
   await pass(2000);
 };
 
-/** The first seconds of the day, and the first after its first minute, in which the MTM may be that of the day before. */
+/** Runs the day's first seconds and some after its first minute, in which the MTM may be that of the day before. */
 const seeOpening = async ({ sleepUntil }: Scene, { dawn }: Morning) => {
   await pass(8000);
   if (now() < timeToday('09:16:05 AM')) sleepUntil(`${dawn}T09:16:05`);
@@ -103,9 +103,9 @@ const watch = (play: Scene, left: Left) => {
     });
   return {
     broken,
-    /** How far the market has gone. Where it is near, a difference in rounding decides. */
+    /** How far the market has gone. Where it is near the level, a difference in rounding decides. */
     reach: () => reach,
-    /** What he orders himself needs no reason. */
+    /** What the trader orders himself needs no reason. */
     byHand: async (deed: () => unknown) => {
       isTrader = true;
       deed();
@@ -115,12 +115,12 @@ const watch = (play: Scene, left: Left) => {
   };
 };
 
-/** Answers what was wrong. */
+/** Returns what was wrong. */
 export const liveMorning = async (play: Scene, morning: Morning): Promise<string[]> => {
   await tradeDay(play, morning);
   const isTold = play.listen();
   const left: Left = await moreStanding[morning.standing](play, diceFor('standing', morning.seed));
-  // What it does at once is done by the evening.
+  // What acts at once has done so by the evening.
   await pass(left.isRoll ? 15_000 : 3000);
   const holdings = () => play.clients.map((client) => client.holdings());
   let held = holdings();
@@ -150,7 +150,7 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
     left.endsWith === 'the day' ||
     (left.endsWith === 'its page' && morning.page !== 'stays') ||
     (isExpired && left.endsWith !== undefined);
-  // "Day Wise" hides what he has carried, from a page that has stayed open a moment after the market has opened.
+  // "Day Wise" hides what was carried overnight; on a page that stayed open, only a moment after the opening.
   const isHidden = morning.settings.isNetWise === 0 && !isExpired && !left.isEntry;
   const isOff = (place: number) =>
     (morning.accounts as Partial<BrokerAccount>[])[place]?.copyTradeStatus === 0;

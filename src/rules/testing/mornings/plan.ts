@@ -5,7 +5,7 @@ import { LOT } from '../common/options';
 import { areForXts, drawOwnSettings, farLevels, type Unjudged } from '../common/ownSettings';
 import { moreStanding, type Standing, standing } from './standing';
 
-/** From ten o'clock of a day to the next on which the market opens. What he holds expires on the 11th. */
+/** From ten o'clock of one day to the next on which the market opens. What the trader holds expires on the 11th. */
 const nights = {
   'a night': ['2026-08-10', '2026-08-11'],
   'a weekend': ['2026-08-07', '2026-08-10'],
@@ -20,7 +20,7 @@ const drawFamily = ({ pick, chance }: Dice): Partial<BrokerAccount> => ({
   copyTradeStatus: +!chance(0.2),
 });
 
-/** What he leaves standing is to act alone, and to trade as much as it says. */
+/** Only what the trader leaves standing may act, and it has to trade as much as it says. */
 const unjudged: Unjudged = {
   except: ['rounding', 'hedges', 'strike interval', 'primary without orders'],
   at: {
@@ -56,20 +56,20 @@ const drawAnyMorning = (seed: number) => {
     ],
     settings: { sl_broker: +isAtBroker } as UserSettings,
     weather: pick(['fair', 'sound', 'slow'] as const),
-    /** How many points the index goes against what he closes on the first day, or for it. */
+    /** How many points the index moves on the first day, against what the trader closes then or in its favour. */
     swing: name === 'trailing MTM stop loss' ? -60 : pick([-120, -60, 60, 120]),
     /**
-     * How many it has moved when the market opens. A rule that outlives the expiry has nothing to move yet, and the limits on an
-     * MTM lie further away.
+     * How many points the index has moved when the market opens. After the expiry these are few, because a rule that
+     * outlives it has nothing to move yet. With an MTM limit they are doubled, because that lies further away.
      */
     gap:
       (/MTM|account/.test(name) ? 2 : 1) *
       (night === 'the expiry' ? between(-20, 20) : pick([between(-25, 25), between(-90, 90)])),
-    /** How many it had moved when the market closed, where the program had ended by then. */
+    /** How many points the index had moved when the market closed, where the program had ended by then. */
     close: pick([0, between(-90, 90)]),
     /** Whether the index moves before the options do. */
     isEarly: chance(0.5),
-    /** Whether its brokers still list the day before until then. */
+    /** Whether the brokers list the positions of the day before until the market opens. */
     areListsOld: chance(0.5),
   };
 };
@@ -84,9 +84,9 @@ export const drawMorning = (seed: number): Morning => {
   const [primary, ...family] = morning.accounts as [Partial<BrokerAccount>, ...Partial<BrokerAccount>[]];
   const brokerName = areForXts(settings) ? BrokersAlias.XTS : primary.brokerName;
   const [isOther, other] = [dice.chance(0.25), dice.pick(Object.keys(moreStanding) as Standing[])];
-  // It guards what he sells after the expiry as well.
+  // The stop loss of the settings guards what the trader sells after the expiry as well.
   const isForAll = other === 'stop loss of the settings' && morning.night === 'the expiry';
-  // With it each slice is copied in whole lots of its own.
+  // Where fills are copied, each slice is copied in whole lots of its own.
   const isDirectCopy = +(dice.chance(0.2) && !settings.order_slice_lot);
   return {
     ...morning,

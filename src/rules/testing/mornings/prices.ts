@@ -4,7 +4,7 @@ import type { Scene } from '../scenes/scene';
 
 type Market = Scene['market'];
 
-/** What the account has brought today, as its broker reckons it. */
+/** What the account has gained today, as its broker reckons it. */
 export const mtmOf = ({ positions, market }: TradingAccount): number =>
   [...positions.values()].reduce(
     (sum, { contract, netQuantity, carriedQuantity, carriedPrice, buyValue, sellValue }) =>
@@ -30,7 +30,7 @@ export const premiumOf = (market: Market, index: keyof typeof indices = 'NIFTY')
   );
 };
 
-/** By how many percent what is sold on one side is worth more than that on the other. */
+/** By how many percent the sold options of one type are worth more than those of the other. */
 export const imbalanceOf = ({ positions, market }: TradingAccount): number => {
   const [calls, puts] = ['CE', 'PE'].map((type) =>
     [...positions.values()]
@@ -44,7 +44,7 @@ export const imbalanceOf = ({ positions, market }: TradingAccount): number => {
 const STEP = 0.001;
 const volatilities = new WeakMap<Market, number>();
 
-/** Makes the options of the index dearer or cheaper, bit by bit, until a straddle costs so much. */
+/** Makes the options of the index dearer or cheaper, bit by bit, until a straddle costs `goal`. */
 export const movePremium = (market: Market, goal: number): void => {
   const sign = Math.sign(goal - premiumOf(market));
   let volatility = volatilities.get(market) ?? 0.12;

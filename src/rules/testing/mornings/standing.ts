@@ -15,19 +15,19 @@ type Held = Record<string, number>;
 
 /** What the trader has left standing, in his own words. */
 export interface Left {
-  /** By how much the market has gone beyond it today, in its own unit. Below 0 it is still away. */
+  /** How far the market has gone beyond the level today, in the level's own unit. Below 0 it has not reached it. */
   beyond(): number;
-  /** So little may be a difference in rounding, or of a moment. */
+  /** A distance this small may come from rounding, or from the moment. */
   tolerance: number;
-  /** Moves the market a step further towards it, where that can be reached. */
+  /** Moves the market a step towards the level, where that can be reached. */
   push?(): void;
-  /** Whether the account at this place holds what it has to, once this has acted. */
+  /** Whether the account at this place holds what it should, once the level has acted. */
   hasActed(held: Held, before: Held, place: number): boolean;
-  /** What is over in the morning, and it with that. Of what belongs to a contract or a day he has to hear it. */
+  /** What ends the level, if it is over in the morning. The trader has to hear of it if it is a contract or a day. */
   endsWith?: 'his position' | 'its contract' | 'the day' | 'its page';
-  /** It may act this very evening. */
+  /** The rule may act this very evening. */
   isRoll?: boolean;
-  /** It needs no position to act. */
+  /** The rule needs no position to act. */
   isEntry?: boolean;
 }
 const never = () => Number.NEGATIVE_INFINITY;
@@ -62,7 +62,7 @@ const sizesOf = (held: Held) =>
   ['CE', 'PE'].map((type) =>
     Object.entries(held).reduce((sum, [symbol, units]) => sum + (symbol.includes(type) ? units : 0), 0),
   );
-/** Each account sells as much as it holds now, whatever it holds by then. */
+/** Each account sells as much again as it holds now, whatever it holds by then. */
 const sellsAgain = (play: Scene): Left['hasActed'] => {
   const sizes = play.holdings().map(sizesOf);
   return (held, before, place) =>
@@ -71,13 +71,13 @@ const sellsAgain = (play: Scene): Left['hasActed'] => {
       sizesOf(before).map((units, type) => units + sizes[place]![type]!),
     );
 };
-/** To strikes that depend on the moment. Some brokers only close. */
+/** The positions have moved, to strikes that depend on the moment. At some brokers they are only closed. */
 const holdsOthers: Left['hasActed'] = (held, before) => {
   const sizes = sizesOf(before);
   return !holdsAll(held, before, 0) && sizesOf(held).every((units, type) => [0, sizes[type]].includes(units));
 };
 
-/** What the call costs has to rise above a level or, with -1, fall below it. */
+/** The price of the call has to rise above a level or, with -1, fall below it. */
 const priceOfCall = (play: Scene, level: number, sign: 1 | -1 = 1) => ({
   beyond: () => sign * (play.price(CE) - level),
   tolerance: 0.5,
@@ -93,7 +93,7 @@ const priceLevel =
     return { ...priceOfCall(play, level, sign), hasActed, endsWith: 'his position' };
   };
 
-/** The index leaves a band round 24,500, and what the row names goes along. */
+/** A rolling rule: when the index leaves a band around 24,500, what the row names goes along. */
 const band =
   (row: Partial<RollingRuleRow>, { width: fixed, ...more }: Partial<Left> & { width?: number } = {}): Arm =>
   (play, { between }) => {
@@ -114,21 +114,21 @@ const band =
     };
   };
 
-/** In the first minute the MTM may be that of the day before. */
+/** Whether the day's first minute is over, in which the MTM may be that of the day before. */
 const hasDayBegun = () => now() > timeToday('09:16:01 AM');
 
-/** What he has sold costs so much less. */
+/** Makes what the account has sold cheaper, so that it gains this many rupees. */
 const gain = (market: Scene['market'], client: TradingAccount, rupees: number) =>
   movePremium(market, premiumOf(market) - rupees / Math.abs(Object.values(client.holdings())[0] ?? LOT));
 
-/** How far the MTM of an account has gone below a level today, or above it, and what drives it on, or back first. */
+/** How far an MTM has gone today beyond a level below or above it, and what drives it there, or back first. */
 const mtmLevel = (
   { clients, market }: Scene,
   { side, level, place = 0 }: { side: 'below' | 'above'; level: number; place?: number },
 ) => {
   const sign = side === 'below' ? 1 : -1;
   const evening = market.day;
-  // Each day begins with 0. A level that lies beyond that can be reached only once the MTM has stood before it.
+  // An MTM begins the day at 0. If that has passed the level already, the MTM has to stand before the level first.
   let hasStood = level * sign < 0;
   let stoodSince = Number.POSITIVE_INFINITY;
   return {
@@ -144,7 +144,7 @@ const mtmLevel = (
   };
 };
 
-/** A level of 0 would be none. */
+/** A level of 0 would count as none. */
 const levelBeside = (mtm: number, away: number): number => Math.round(mtm + away) || 1;
 
 const mtmLimit =
@@ -157,7 +157,7 @@ const mtmLimit =
     return { ...mtmLevel(play, { side, level }), hasActed: holdsNothing };
   };
 
-/** It follows each rupee that a day brings: he has a profit in the morning, and loses a part of it. */
+/** A stop loss that follows each rupee of the day: the trader has a profit in the morning, and loses a part of it. */
 const trailingStop: Arm = async ({ act, clients, market }) => {
   const [primary] = clients as [TradingAccount];
   const evening = market.day;
@@ -175,14 +175,14 @@ const trailingStop: Arm = async ({ act, clients, market }) => {
       }
       return level + high - anchor - mtm;
     },
-    // It may follow the day's first step already, or only the next.
+    // The stop loss may follow the day's first step already, or only the next.
     tolerance: 700,
     push: () => gain(market, primary, high - anchor < 3500 ? 500 : -500),
     hasActed: holdsNothing,
   };
 };
 
-/** Of the first family account, by its own MTM or by that of the primary. */
+/** A limit that exits the first family account, by its own MTM or by that of the primary. */
 const familyLimit =
   (set: (play: Scene, level: number, side: 'below' | 'above') => unknown, place: number): Arm =>
   async (play, { between, pick }) => {
@@ -233,7 +233,7 @@ const eachByItself = (
 
 const STRADDLE = { CE, PE: 'PE 24500' };
 
-/** What moves a sold option whose price has changed by so much since it was sold. */
+/** A rule that moves a sold option once its price has changed by `width` since the sale. */
 const priceAction =
   (width: number): Arm =>
   (play) => {
@@ -249,7 +249,7 @@ const priceAction =
     return eachByItself(play, beyond, { tolerance: 1, endsWith: 'its page' });
   };
 
-/** It moves at once what is sold at the money, and again what the index has come near to. */
+/** The rule moves at once what is sold at the money, and later what the index has come near to. */
 const rangeCheck: Arm = async (play) => {
   play.act((page) => page.addRangeCheck('OTM+1', 'OTM+3'));
   await pass(15_000);
@@ -262,7 +262,7 @@ const rangeCheck: Arm = async (play) => {
   });
 };
 
-/** He sells as much again once a straddle costs so much. */
+/** A rule that sells as much again once a straddle costs as much as its level. */
 const entry =
   (kind: EntryKind): Arm =>
   (play, { between }) => {
@@ -280,7 +280,7 @@ const entry =
     };
   };
 
-/** What is meant for a time of that day, though the machine sleeps then. */
+/** A rule for a time of that day, when the machine sleeps. */
 const timed =
   (set: (play: Scene) => unknown): Arm =>
   (play) => {
@@ -366,7 +366,7 @@ export const standing = {
   'timed exit': timed((play) => play.act(() => scheduleExit(50, 3540))),
 } satisfies Record<string, Arm>;
 
-/** The stop losses that the settings give all that he holds, by points or by percent of the price. */
+/** The stop losses that the settings give every position, by points or by percent of the price. */
 const ownStopLoss: Arm = async (play, { between, pick }) => {
   const [distance, sl_type] = [between(10, 25), pick(['Points', 'Percentage'])];
   play.saveSettings({ predefined_sl: distance, sl_type });

@@ -12,7 +12,7 @@ const PRESSES = 5;
 const MORE_PRESSES = 12;
 
 interface Outcome {
-  /** What each account holds; nothing of one that is switched off is looked at. */
+  /** What each account holds. An account that is switched off is not looked at. */
   held: ReturnType<typeof heldAt>;
   off: ReadonlySet<number>;
   /** Whether an error or a warning has named all of these since the press. */
@@ -25,7 +25,7 @@ const unnamed = ({ clients }: Scene, { held, off, isTold }: Outcome): string[] =
     off.has(place) ? [] : Object.keys(units).filter((option) => !isTold(clients[place]!.clientCode, option)),
   );
 
-/** The units for which stop orders stand at the primary's broker, by option: below 0, as what they are to close. */
+/** The units for which stop orders stand at the primary's broker, by option: below 0, like the positions they guard. */
 const guarded = ({ clients }: Scene) => {
   const units: Record<string, number> = {};
   for (const { triggerPrice, status, side, quantity, contract } of clients[0]!.orders)
@@ -36,14 +36,14 @@ const guarded = ({ clients }: Scene) => {
 const soldOf = (held: Record<string, number>) =>
   Object.fromEntries(Object.entries(held).filter(([, units]) => units < 0));
 
-/** Answers the first press after which an account holds something else than the button says, or of which nobody has told. */
+/** Returns the first press after which an account does not hold what the button says, or of which nobody has told. */
 export const pressButtons = async (play: Scene, family: Family) => {
   const { seed, accounts, later, books, isPaper } = family;
   const settings = { ...family.settings };
   const dice = diceFor('presses of a day', seed);
   const copies = copiesOf(accounts, settings);
   const off = new Set<number>();
-  /** What each account holds once nothing follows any more. */
+  /** What each account holds once all copies and reconciles are done. */
   const settled = (next: readonly Book[], before = next) =>
     (settings.autoReconcile ? copies.all(next[0]!) : next).map((book, place) =>
       off.has(place) ? before[place]! : book,
@@ -53,10 +53,10 @@ export const pressButtons = async (play: Scene, family: Family) => {
   const isGuarded = () =>
     isDeepStrictEqual(guarded(play), settings.sl_broker ? soldOf(play.holdings()[0]!) : {});
   const settle = async () => {
-    // It counts down first.
+    // A reconcile counts down first.
     if (settings.autoReconcile) await pass(12_000);
     await pass(15_000, () => isDone() && isGuarded());
-    // Nothing follows.
+    // No further order may follow.
     await pass(4000);
   };
   if (settings.autoReconcile || settings.sl_broker) await settle();
@@ -71,7 +71,7 @@ export const pressButtons = async (play: Scene, family: Family) => {
       if (!isDone() || !isGuarded())
         return `the settings: ${JSON.stringify(play.holdings())}, ${JSON.stringify(guarded(play))}`;
     }
-    // Only those that are on can be chosen.
+    // Only accounts that are switched on can be chosen.
     const chosen = dice.pick([0, 1, 1, 2, 2]);
     if (!off.has(chosen) && chosen < accounts.length) shown = chosen;
     if (shown === 0 && settings.disable_primary) continue;

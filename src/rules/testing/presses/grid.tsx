@@ -25,7 +25,7 @@ export type CellName = keyof typeof cells;
 
 interface Focus {
   symbol: string;
-  /** Of the key that he has pressed. */
+  /** The mode of the key that the trader has pressed. */
   mode?: PositionMode;
   cell?: CellName;
 }
@@ -40,7 +40,7 @@ const grid = {} as ReturnType<typeof useGrid>;
 const rowsOf = (accountId: number): PositionsStoryRow[] =>
   hands.cache?.getQueryData(positionsStoryKey(accountId))?.data ?? [];
 
-/** The one row of the shown account that he trades: the whole grid would be drawn for each of his accounts. */
+/** The one row of the shown account that the trader uses. The whole grid would be drawn for each of his accounts. */
 export const PositionRow = () => {
   Object.assign(grid, useGrid());
   const { shownId, focus, setFocus } = grid;
@@ -68,7 +68,7 @@ export const showAccount = (id: number): void => {
   act(() => grid.setPositionBroker(accounts.find((each) => each.id === id)!));
 };
 
-/** F1 to F4 on a row, a quantity, and Enter. */
+/** F1 to F4 on a row, a quantity, and "Place order". */
 export const pressKey = (mode: PositionMode, symbol: string, units: number): void => {
   focusOn({ symbol, mode });
   fireEvent.change(screen.getByPlaceholderText('Enter Qty'), { target: { value: String(units) } });

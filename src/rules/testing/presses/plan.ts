@@ -6,7 +6,7 @@ import { areForXts, drawOwnSettings } from '../common/ownSettings';
 import { type Book, copiesOf, EXCHANGE_INTERVAL, shifted, traded } from './books';
 import { type Rule, rolls } from './rolls';
 
-/** A page goes by these from its start, or what he holds would have to change with them. */
+/** Settings that a page reads only at its start, or that would change what the trader has to hold. */
 const fromStart: (keyof UserSettings)[] = [
   'isPaperMode',
   'isNetWise',
@@ -18,7 +18,7 @@ const fromStart: (keyof UserSettings)[] = [
 const countsFromStart = (changes: UserSettings): boolean =>
   fromStart.some((name) => changes[name] !== undefined);
 
-/** Some of them are for certain brokers, and some get in each other's way. */
+/** Draws settings of the trader's own. Some need certain brokers, and some get in each other's way. */
 const drawOwn = (dice: Dice, accounts: Partial<BrokerAccount>[]): UserSettings => {
   const changes = drawOwnSettings(dice, {
     at: {
@@ -33,10 +33,10 @@ const drawOwn = (dice: Dice, accounts: Partial<BrokerAccount>[]): UserSettings =
   const primary = accounts[0]!;
   if (areForXts(changes)) primary.brokerName = BrokersAlias.XTS;
   if (changes.autoReconcile) delete changes.disable_primary;
-  // The limits go by what the primary holds.
+  // These limits go by what the primary holds.
   if (changes.disable_primary)
     Object.assign(changes, { max_strike: '', max_nifty_qty: 0, max_common_qty: 0 });
-  // With it each slice is copied in whole lots of its own.
+  // Where fills are copied, each slice is copied in whole lots of its own.
   primary.isDirectCopy = +(dice.chance(0.2) && !changes.order_slice_lot);
   if (dice.chance(0.3)) accounts[1]!.nifty_multiplier = dice.pick([1, 1.5]);
   return changes;
@@ -62,13 +62,13 @@ export const drawFamily = (seed: number) => {
   const roll = diceFor('rolls onto hedges', seed);
   const rule = roll.chance(0.25) ? roll.pick(Object.keys(rolls) as Rule[]) : undefined;
   const own = diceFor('settings of presses', seed);
-  /** He has settings of his own, and uses more of the buttons. */
+  /** The trader has settings of his own, and uses more of the buttons. */
   const isWider = !rule && own.chance(0.8);
   const changes = isWider ? drawOwn(own, accounts) : {};
   const isCarried = isWider && changes.isNetWise !== 0 && own.chance(0.3);
   const isPaper = isWider && own.chance(0.12);
   const weather = isWider ? own.pick(['fair', 'sound', 'slow'] as const) : 'fair';
-  // There he has no family, and no broker who keeps stop orders. What he holds he has sold himself, one after the other.
+  // On paper there is no family, and no broker keeps stop orders. The trader has sold his options himself, one by one.
   if (isPaper) {
     accounts.length = 1;
     Object.assign(changes, { isPaperMode: 1, sl_broker: 0, autoReconcile: 0, disable_primary: 0 });
@@ -78,7 +78,7 @@ export const drawFamily = (seed: number) => {
   const isLater = isWider && isChanged && !countsFromStart(changes);
   if (!isLater || isTakenBack) Object.assign(settings, changes);
   const asAtFirst = Object.fromEntries(Object.keys(changes).map((name) => [name, null]));
-  /** What he sets in the course of the day. */
+  /** Settings that the trader changes in the course of the day. */
   const later: UserSettings | undefined = isLater ? (isTakenBack ? asAtFirst : changes) : undefined;
   const copies = copiesOf(accounts, settings);
   const away = (strikes: number) => copies.interval * strikes;
@@ -88,7 +88,7 @@ export const drawFamily = (seed: number) => {
   const held = { ...sold, ...(chance(0.6) && !isPaper && hedges), ...inTheWay };
   let books: Book[] = accounts.map(() => ({}));
   for (const [option, units] of Object.entries(held)) books = copies.trade(books, option, units);
-  // The primary has closed it before.
+  // The first family account holds an option alone, which the primary has closed before.
   if (chance(0.4) && !isPaper && !settings.disable_primary)
     books[1] = traded(books[1]!, isWider ? 'CE 25150' : 'CE 24900', -4);
   return { seed, accounts, settings, later, books, rule, isWider, isCarried, isPaper, weather };

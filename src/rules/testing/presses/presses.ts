@@ -9,16 +9,16 @@ export interface Screen extends Dice, Copies {
   act: Scene['act'];
   /** What each account holds. */
   books: readonly Book[];
-  /** The place of the account that he looks at. */
+  /** The place of the account that the trader looks at. */
   shown: number;
-  /** It is switched off: no key trades there, nor from there elsewhere. */
+  /** The shown account is switched off: no key trades there, nor from there at other accounts. */
   isOff: boolean;
   settings: UserSettings;
 }
-/** Answers what each account is to hold then, if it is switched on; nothing where there was nothing to press. */
+/** Returns what each account should hold then, if it is switched on; undefined where there was nothing to press. */
 type Press = (screen: Screen) => readonly Book[] | undefined;
 
-/** A row that he sees, and as much of it as leaves whole lots at every account. */
+/** Draws a row that the trader sees, and a part of it that leaves whole lots at every account. */
 const drawRow = ({ books, shown, pick, chance, atPrimary, factor }: Screen) => {
   const rows = Object.entries(books[shown]!);
   if (rows.length === 0) return undefined;
@@ -30,7 +30,7 @@ const drawRow = ({ books, shown, pick, chance, atPrimary, factor }: Screen) => {
 };
 type Row = NonNullable<ReturnType<typeof drawRow>>;
 
-/** Sold or bought so near to the money only where he holds it already: he has ruled that out. */
+/** Whether the trader has ruled out options so near to the money. One that he holds already he may still trade. */
 const isTooNear = ({ settings, books, interval }: Screen, option: string): boolean => {
   const [type, strike] = option.split(' ');
   const away = (Number(strike) - 24_500) * (type === 'CE' ? 1 : -1);
@@ -38,18 +38,18 @@ const isTooNear = ({ settings, books, interval }: Screen, option: string): boole
   return strikes !== '' && !books[0]![option] && away < interval * Number(strikes);
 };
 
-/** Nothing set is no limit. */
+/** Without a value there is no limit. */
 const lotsIn = (units: UserSettings['max_quantity']): number =>
   (Number(units) || Number.POSITIVE_INFINITY) / LOT;
 
-/** How many lots of an option he may hold. */
+/** How many lots of an option the trader may hold. */
 const capOf = ({ settings }: Screen): number => lotsIn(settings.max_nifty_qty || settings.max_common_qty);
 
-/** How many he may still buy or, with -1, sell. */
+/** How many lots of an option the trader may still buy or, with -1, sell. */
 const roomFor = (screen: Screen, option: string, side: number): number =>
   capOf(screen) - side * (screen.books[0]![option] ?? 0);
 
-/** Whether the field takes so many lots, other than to close them. */
+/** Whether the field takes this many lots, unless they only close a position. */
 const mayType = ({ settings }: Screen, lots: number): boolean => lots <= lotsIn(settings.max_quantity);
 
 /** The first button of each cell has the usual quantity, the others have shares of the position. */
@@ -80,7 +80,7 @@ const close =
     return isOff ? books : closed(screen, row);
   };
 
-/** At the primary what goes beyond the position opens the other side. What a family account shows can only be closed. */
+/** At the primary, closing too much opens the other side. What a family account shows can only be closed. */
 const closeTooMuch: Press = (screen) => {
   const { act, books, shown, isOff, trade } = screen;
   const row = drawRow(screen);
@@ -102,9 +102,9 @@ const move =
     const { option, own, held, lots, isAlone } = row;
     const points = pointsOf(screen);
     const target = shifted(own, points);
-    // One that is held the other way would be closed by that.
+    // The move would close a position that is held the other way.
     if (books.some((book) => Number(book[target] ?? 0) * held < 0)) return undefined;
-    // A part of it would be another trade.
+    // Where the limit leaves room for only a part, nothing is moved: that would be another trade.
     const isTooMuch = !isAlone && roomFor(screen, target, Math.sign(held)) < Math.abs(lots / factor(shown));
     act((page) =>
       key
@@ -133,12 +133,12 @@ const hedgeOf = ({ settings, interval }: Screen, option: string): string => {
   return `${type} ${round(Number(strike) / step) * step}`;
 };
 
-/** Sells so many lots at the primary, and so many of a hedge. Answers nothing where his limit would leave another trade. */
+/** Sells `lots` at the primary with `hedged` of a hedge. Returns undefined where a limit would leave another trade. */
 const sold = (screen: Screen, option: string, lots: number, hedged: number, press: () => void) => {
   const { books, trade } = screen;
   const hedge = hedgeOf(screen, option);
   const room = roomFor(screen, option, -1);
-  // A part of it would be another trade.
+  // The limit would cut the sale to a part, which would be another trade.
   if (room > 0 && (room < lots || roomFor(screen, hedge, 1) < hedged)) return undefined;
   press();
   if (room <= 0 || isTooNear(screen, option)) return books;
@@ -146,7 +146,7 @@ const sold = (screen: Screen, option: string, lots: number, hedged: number, pres
   return hedged > 0 ? trade(naked, hedge, hedged) : naked;
 };
 
-/** At the money, with its hedge. */
+/** Sells an option at the money, with its hedge. */
 const sell: Press = (screen) => {
   const { act, pick, settings } = screen;
   const option = `${pick(['CE', 'PE'])} 24500`;
@@ -165,7 +165,7 @@ const buyBack: Press = ({ act, books, pick, chance, trade }) => {
   return trade(books, option, -lots);
 };
 
-/** Makes a position larger, with a hedge if he has set it so. */
+/** Makes a position larger, with a hedge if the trader has set it so. */
 const add: Press = (screen) => {
   const { act, books, shown, isOff, factor, isWhole, trade, settings } = screen;
   const row = drawRow(screen);
@@ -173,7 +173,7 @@ const add: Press = (screen) => {
   const button = buttonFor(screen, row);
   const more = Math.abs(row.lots / factor(shown));
   const hasShares = !settings.isLotWiseAdd || typeof button === 'number';
-  // What the account has of its own would stand beside its copy.
+  // What only this account holds would stand beside its copy.
   if (row.isAlone || !isWhole(more) || !hasShares) return undefined;
   const press = () => act((page) => page.pressCell('Add', button, symbolOf(row.option)));
   if (row.held > 0) {
@@ -185,7 +185,7 @@ const add: Press = (screen) => {
   return isOff && next ? books : next;
 };
 
-/** What a family account alone holds stays. */
+/** Exits the whole book, or half of it. What only a family account holds stays. */
 const exit =
   (share: 0.5 | 1): Press =>
   ({ act, books, copied, settings }) => {
@@ -201,7 +201,7 @@ const exit =
     );
   };
 
-/** Trades so many lots of each position of the primary's, as far as his limit leaves all of them alone. */
+/** Trades lots of each position of the primary's, unless the trader's limit would cut one of the orders. */
 const tradeEach = (screen: Screen, lotsOf: (held: number) => number, press: () => void) => {
   const { books, trade, isWhole, settings } = screen;
   const orders = Object.entries(books[0]!).map(([option, held]) => ({ option, held, lots: lotsOf(held) }));
@@ -225,7 +225,7 @@ const match: Press = (screen) => {
   return mayType(screen, 4) ? tradeEach(screen, (held) => 4 * Math.sign(held) - held, press) : undefined;
 };
 
-/** Of a family account, which is switched off by that. */
+/** Exits a family account, which also switches it off. */
 export const exitAccount: Press = ({ act, books, shown, isOff }) => {
   if (shown === 0 || isOff) return undefined;
   act((page) => page.safeExit(shown + 1));

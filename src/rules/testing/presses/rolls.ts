@@ -7,12 +7,12 @@ import type { Scene } from '../scenes/scene';
 const CALL = 'CE 24500';
 
 interface Roll {
-  /** So many further out it sells the next call. */
+  /** How many strikes further out the rule sells the next call. */
   strikes: number;
   arm(play: Scene): unknown;
 }
 
-/** What moves a sold call, once the index has risen. */
+/** Rules that move a sold call, once the index has risen. */
 export const rolls = {
   'price action': { strikes: 1, arm: ({ act }) => act((page) => page.addPriceAction(10)) },
   'range check': { strikes: 3, arm: ({ act }) => act((page) => page.addRangeCheck('OTM+1', 'OTM+3')) },
@@ -28,7 +28,7 @@ export type Rule = keyof typeof rolls;
 const hedgesOf = ({ holdings }: Scene) =>
   holdings().map((held) => Object.entries(held).filter(([, units]) => units > 0));
 
-/** Answers whether the hedges at the next strike are still there: a sale would only close them. */
+/** Tells whether the hedges at the next strike are still there: a sale there would only close them. */
 export const rollOntoHedges = async (play: Scene, rule: Rule) => {
   const hedges = hedgesOf(play);
   const isTold = play.listen();

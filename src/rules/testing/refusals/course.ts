@@ -5,10 +5,10 @@ import type { LevelKind } from '../scenes/program';
 import { drawOpening } from '../scenes/scene';
 import { CE, deeds, MULTIPLIERS, PE } from './deeds';
 
-/** Rejected orders are placed again for so long, whoever has sent them. */
+/** Rejected orders are placed again for this long, whoever has sent them. */
 const TRIED_FOR_MS = 12_000;
 
-/** One is refused what the level closes; any other may be as well, or the other half of the straddle. */
+/** One account is refused what the level closes. Any other may be as well, or be refused the straddle's other half. */
 const drawTroubles = ({ chance, pick, between }: Dice) => {
   const unlucky = pick([0, 0, 1, 2]);
   return MULTIPLIERS.map((_, account) => {
@@ -21,7 +21,7 @@ const drawTroubles = ({ chance, pick, between }: Dice) => {
 const names = Object.keys(deeds).filter((name) => !deeds[name]!.isOfNext && !deeds[name]!.isLater);
 const laterNames = Object.keys(deeds).filter((name) => deeds[name]!.isLater);
 
-/** Each deed has its turn, but for those that came later; all else is drawn. */
+/** The seed gives every deed its turn, except those that were added later. All else is drawn. */
 export const drawCourse = (seed: number) => {
   const dice = diceFor('refusals', seed);
   const { pick, between, chance } = dice;
@@ -35,14 +35,14 @@ export const drawCourse = (seed: number) => {
   const level: LevelKind = pick(of);
   const at = between(10, 150) * 100;
   const troubles = drawTroubles(dice);
-  // Whether his own order is refused must not hang on a moment.
+  // Whether the trader's own order is refused must not depend on a split second.
   for (const trouble of troubles)
     if (trouble && Math.abs(trouble.until - at) < TRIED_FOR_MS) trouble.until = at + TRIED_FOR_MS;
   const slow = diceFor('slow refusals', seed);
-  // What one lot has begun is carried on: the judge knows it only of the deeds that end no exit.
+  // An exit cut short after one lot is carried on. The judge reckons with that only for deeds that end no exit.
   const ways = isPlain ? slowWaysToRefuse : (['rejects late'] as const);
   if (slow.chance(0.25)) for (const trouble of troubles) if (trouble) trouble.way = slow.pick(ways);
-  // Any other way it would refuse his own order as well.
+  // Any other way to refuse would hit the trader's own order at the broker as well.
   if (name === 'closes it at a broker') for (const trouble of troubles) if (trouble) trouble.way = 'refuses';
   const kinds = MULTIPLIERS.map(() => (chance(0.4) ? 'xts' : pick(LIVE_KINDS)));
   const isFamilyOnly = chance(0.2) && isPlain;
@@ -55,10 +55,10 @@ export const drawCourse = (seed: number) => {
     kinds,
     lots: between(1, 2),
     newPart: pick([1, 0.5] as const),
-    // Of these no outside trade is copied, nor of a primary that takes no orders.
+    // Trades past the program are not copied from AngleOne or Upstox, nor from a primary that takes no orders.
     other: between(isFamilyOnly || /AngleOne|Upstox/.test(kinds[0]!) ? 1 : 0, 2),
     isFamilyOnly,
-    /** Reconciling would undo what he trades at the family alone. */
+    /** Not with deeds that trade at the family alone, because reconciling would undo those. */
     isReconciling: isFamilyOnly && (isOvernight || name === 'lets it go on') && own.chance(0.6),
     /** The primary's orders per second. */
     rate: isPlain ? pick([0, 0, 1, 3]) : 0,
@@ -73,12 +73,12 @@ export const drawCourse = (seed: number) => {
 };
 export type Course = ReturnType<typeof drawCourse>;
 
-/** Even on a slow day the page has heard by then that an exit was cut short. What he closes before that comes on top of it. */
+/** How late the page may hear that an exit was cut short. What the trader closes earlier comes on top of that. */
 const HEARD_AFTER_MS = 3200;
 
 /**
- * One lot of each exit fills and the rest is cancelled, and positions show it half a minute later. He closes a part while the
- * primary still owes more than that.
+ * One lot of each exit fills and the rest is cancelled, and the positions show that half a minute later. The trader
+ * closes a part while the primary still owes more than this part.
  */
 export const drawCutShort = (
   seed: number,

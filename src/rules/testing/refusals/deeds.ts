@@ -8,29 +8,29 @@ import type { Scene } from '../scenes/scene';
 import { cancelScheduledExit } from '../scheduleExit';
 
 export const [CE, PE, HEDGE] = ['CE 24500', 'PE 24500', 'PE 24300'];
-/** Of the accounts. All sizes are lots of the primary: what another holds is divided by its multiplier. */
+/** All sizes here are lots of the primary: what another account holds is divided by its multiplier. */
 export const MULTIPLIERS = [1, 1, 2];
-/** What the primary has sold of each half of a straddle. */
+/** How many lots the primary has sold of each half of a straddle. */
 export const HELD = 8;
-/** The stop order at a broker has so long to fill before the program's exit leaves, with some time to spare. */
+/** How long a stop order at the broker has to fill before the program's exit leaves, with some time to spare. */
 export const STOP_ORDER_MS = 4500;
 
 /** An account's position in one option, in the moment of the trader's deed. */
 interface Facts {
-  /** What its level is to leave of it. */
+  /** What the level has to leave of the position. */
   due: number;
-  /** Less what the broker has taken to close. */
+  /** What the account holds, less what its broker has already taken to close. */
   held: number;
   isRefused: boolean;
-  /** Its broker has taken the exit, which rests at its limit. */
+  /** The broker has taken the exit, which rests at its limit. */
   isResting: boolean;
-  /** Or has been until then. */
+  /** The broker refuses exits of the option, or has refused them until now. */
   wasRefused: boolean;
 }
 export interface Position extends Facts {
   option: string;
   account: number;
-  /** It takes no orders of the program's: the family trades alone. */
+  /** The account takes no orders of the program's, because the family trades alone. */
   isIdle: boolean;
   /** The same option at the primary. */
   primary: Facts;
@@ -41,15 +41,15 @@ export const owes = ({ held, due }: Facts) => held > due;
 interface Choices {
   level: LevelKind;
   part: Exclude<LevelPart, 'Away'>;
-  /** How long after the first order, in milliseconds. */
+  /** How long after the first order the deed happens, in milliseconds. */
   at: number;
   lots: number;
   troubles: readonly ({ way: Refusing } | undefined)[];
   /** The share that the new level closes. */
   newPart: Exclude<LevelPart, 'Away'>;
-  /** The share that the next level closes, where the settings give what is left another one. */
+  /** The share that the next level closes, if the settings give one to what is left. */
   nextPart?: Exclude<LevelPart, 'Away'>;
-  /** The account whose broker he goes to. */
+  /** The account at whose broker the trader closes something himself. */
   other: number;
   isFamilyOnly: boolean;
   isDirectCopy: boolean;
@@ -60,41 +60,41 @@ interface Choices {
   own: Pick<UserSettings, 'sell_multiplier'>;
 }
 
-/** What more can be drawn for a scene: exits that rest, brokers that take so many orders, paper, and a scheduled exit. */
+/** What else a scene may have: exits that rest, brokers that take few orders a second, paper, or a scheduled exit. */
 export const twists = ['resting', 'limit', 'paper', 'schedule'] as const;
 
 interface Deed {
-  /** What it does not go with. */
+  /** Twists that the deed cannot be combined with. */
   except?: readonly (typeof twists)[number][];
-  /** The levels that it goes with; any, where there are none. */
+  /** The levels that the deed can be combined with; without this, any. */
   of?: readonly LevelKind[];
-  /** It closes nothing at the primary by hand: it goes with a slow lane, and with a primary that takes no orders. */
+  /** The deed closes nothing at the primary by hand, and fits a slow lane and a primary that takes no orders. */
   isPlain?: true;
-  /** It goes only with a next level. */
+  /** The deed needs a next level. */
   isOfNext?: true;
   isOvernight?: true;
   /** In the end all accounts hold their share of what the primary holds, whatever was refused. */
   isAlike?: true;
-  /** It is drawn with dice of its own: the scenes that CI runs stay as they were. */
+  /** The deed is drawn with dice of its own, so that the scenes that CI runs stay as they were. */
   isLater?: true;
   do(scene: Scene, choices: Choices): unknown;
-  /** What it leaves of a position in the end. */
+  /** What the deed leaves of a position in the end. */
   leaves(position: Position, choices: Choices): number;
 }
 export const closes = (level: LevelKind, option: string) =>
   option === CE || (option === PE && (level === 'MTM limit' || level === 'scheduled exit'));
 
-/** Of an exit that ends before the primary has paid, each account keeps what it has not closed yet. */
+/** If an exit ends before the primary has paid its debt, each account keeps what it has not closed yet. */
 const whereItEnds = ({ due, held, primary }: Position) => (owes(primary) ? held : due);
 
-/** It pays what the account owes. The family copies what the primary trades there. */
+/** Such a trade pays what the account owes. The family copies what is traded at the primary's broker. */
 const closesAtBroker = (lotsOf: (choices: Choices) => number): Deed => ({
   isPlain: true,
   except: ['paper'],
   do: ({ closeAtBroker, bought }, choices) => {
     const { other, resting } = choices;
     const lot = MULTIPLIERS[other]! * LOT;
-    // An exit that rests gives way to him. Beside one that is about to fill he closes what that leaves: both would fill.
+    // A resting exit gives way to the trader. Beside one that is about to fill he closes the rest: both would fill.
     const taken = resting?.account === other ? 0 : bought(other, CE);
     closeAtBroker(other, CE, Math.min(lotsOf(choices) * lot, HELD * lot - taken));
   },
@@ -114,16 +114,16 @@ export const deeds: Record<string, Deed> = {
     leaves: (position, { level, reload }) =>
       level === 'scheduled exit' && reload ? whereItEnds(position) : position.due,
   },
-  // What opens is given up after three tries.
+  // An order that opens something is given up after three tries, so the hedge needs brokers that take it.
   'buys a hedge': {
     isPlain: true,
     isAlike: true,
     except: ['limit', 'paper'],
     do: async ({ act, clients, bought }, { isFamilyOnly, isDirectCopy, resting }) => {
       act((page) => page.buy(symbolOf(HEDGE), 2 * LOT));
-      // No repeat of a refused exit goes before it.
+      // No repeat of a refused exit may leave before the hedge.
       await pass(3000);
-      // Whoever copies fills waits for them, where there are any.
+      // Accounts that copy the primary's fills buy nothing while the primary's order rests.
       const isAlone = isDirectCopy && !isFamilyOnly && resting?.account === 0;
       const copying = isAlone ? [0] : [...clients.keys()].slice(+isFamilyOnly);
       const isBought = copying.every((account) => bought(account, HEDGE) > 0);
@@ -134,7 +134,7 @@ export const deeds: Record<string, Deed> = {
   'sells more': {
     isPlain: true,
     isAlike: true,
-    // Where exits rest his sale does so as well, and the price may leave it behind.
+    // Where exits rest, the trader's sale rests as well, and the price may move away from it.
     except: ['limit', 'paper', 'resting'],
     do: ({ act }) => act((page) => page.sell(symbolOf(CE), 2 * LOT)),
     leaves: ({ due, option, isIdle }, { own }) =>
@@ -155,7 +155,7 @@ export const deeds: Record<string, Deed> = {
     isOvernight: true,
     except: ['paper'],
     do: async ({ sleepUntil }) => {
-      // What his brokers still have to tell comes in the evening.
+      // Whatever the brokers still have to tell arrives in the evening.
       sleepUntil('2026-08-10T15:35');
       await pass(10_000);
       sleepUntil('2026-08-11T09:20');
@@ -164,8 +164,8 @@ export const deeds: Record<string, Deed> = {
   },
   'closes a part at a broker': closesAtBroker(({ lots }) => lots),
   'closes it at a broker': { ...closesAtBroker(() => HELD), isLater: true },
-  // Where the primary refuses it, it is not tried again there, and no copy closes more than the level. One that is cut short
-  // there has been copied by then, and so has one beside an exit that the broker has not rejected yet.
+  // If the primary refuses this order, nobody repeats it there, and no copy closes more than the level does. An order
+  // that is cut short there has been copied by then, and so has one that precedes the refusal of the level's exit.
   'closes a part': {
     do: ({ act }, { lots }) => act((page) => page.exit(symbolOf(CE), lots * LOT)),
     leaves: ({ due, option, isRefused, primary }, { lots, troubles, at, isDirectCopy }) => {
@@ -176,14 +176,14 @@ export const deeds: Record<string, Deed> = {
       return option === CE && isCopied ? Math.min(due, Math.max(0, primary.held - lots)) : due;
     },
   },
-  // What is refused is tried again at the family alone, once the primary has closed.
+  // A refused exit by hand is tried again at the family alone, once the primary has closed.
   'exits all': {
     do: ({ act }) => act((page) => page.exitAll()),
     leaves: ({ due, isRefused, primary }, { isDirectCopy }) =>
       primary.isRefused && (isRefused || isDirectCopy) ? due : 0,
   },
-  // The new level acts for all, and those that have paid the old one follow the primary. Where it is the next one that he
-  // moves, the first is owed as before, and the new one closes its share of what that leaves.
+  // The new level acts at all accounts, and those that have paid the old exit follow the primary. If the trader moves
+  // the next level, the first exit is still owed, and the new level closes its share of what that exit leaves.
   'moves the level': {
     except: ['schedule'],
     do: async (play, { level, newPart }) => {
@@ -204,7 +204,7 @@ export const deeds: Record<string, Deed> = {
     do: (play, { level }) => passLevel(play, level, 2),
     leaves: ({ due, option }, { nextPart = 0 }) => (option === CE ? due * (1 - nextPart) : due),
   },
-  // Of an exit that rests the order book decides.
+  // Whether a resting exit ends is decided in the order book, not by its level.
   'takes the level away': {
     except: ['resting'],
     of: ['stop loss', 'target', 'spot level'],
@@ -214,7 +214,7 @@ export const deeds: Record<string, Deed> = {
         : act((page) => page.setLevel(level, symbolOf(CE), null, '')),
     leaves: whereItEnds,
   },
-  // Nobody closes at a loss.
+  // Once the price has gone back, a target's exit would close at a loss, so it ends.
   'sees the price go back': {
     except: ['resting', 'schedule'],
     of: ['target'],

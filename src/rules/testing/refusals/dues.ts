@@ -4,12 +4,12 @@ import type { Scene } from '../scenes/scene';
 import { CE, closes, deeds, HEDGE, HELD, MULTIPLIERS, owes, PE, type Position, STOP_ORDER_MS } from './deeds';
 import type { Plan } from './plan';
 
-/** Even on a slow day an exit has been sent by then. */
+/** Even on a slow day, an exit has been sent after this time. */
 const DUE_MS = 5000;
-/** So long an exit may fail before the trader has to know. */
+/** How long an exit may fail before the trader has to know. */
 const PATIENCE_MS = 12_000;
 
-/** By the brokers' books. */
+/** By the brokers' books, at the moment of the trader's deed. */
 export const positionsOf = ({ clients, bought }: Scene, plan: Plan): Position[] =>
   [CE, PE, HEDGE].flatMap((option) => {
     const size = option === HEDGE ? 0 : HELD;
@@ -32,7 +32,7 @@ export const positionsOf = ({ clients, bought }: Scene, plan: Plan): Position[] 
     return positions.map((each) => ({ ...each, primary: positions[0]! }));
   });
 
-/** What the accounts are to hold in the end. */
+/** What the accounts should hold in the end. */
 export const holdingsDue = (positions: Position[], plan: Plan) =>
   plan.kinds.map((_, account) => {
     const times = MULTIPLIERS[account]!;
@@ -41,7 +41,7 @@ export const holdingsDue = (positions: Position[], plan: Plan) =>
     return Object.fromEntries(units.filter(([, size]) => size !== 0));
   });
 
-/** What stays open only because it was refused. */
+/** Whether refusals leave more of a position open than the trader wants. */
 export const isAgainstHisWill = (position: Position, plan: Plan) => {
   const { leaves } = deeds[plan.name]!;
   const primary = { ...position.primary, isRefused: false };
@@ -49,8 +49,8 @@ export const isAgainstHisWill = (position: Position, plan: Plan) => {
 };
 
 /**
- * What a page says of orders that rested before it came stays until the trader closes it, and what a scheduled exit leaves
- * that has ended with its page is named.
+ * Whether a notice may still stand in the end: one about orders that rested before the page was opened stays until the
+ * trader closes it, and one names what a scheduled exit has left open that ended with its page.
  */
 export const mayStayNamed = ({ resting, reload, level, name }: Plan) =>
   reload
@@ -60,12 +60,12 @@ export const mayStayNamed = ({ resting, reload, level, name }: Plan) =>
 const awaitsPrimary = ({ account, primary }: Position, { isDirectCopy }: Plan) =>
   isDirectCopy && account > 0 && (owes(primary) || primary.isResting);
 
-/** When the program's exit has left at the latest, where the stop loss may stand at the broker. */
+/** How much later the program's exit may leave because the stop loss stands at the broker. */
 const leavesAfter = ({ level, own }: Plan) => (level === 'stop loss' && own.sl_broker ? STOP_ORDER_MS : 0);
 
 /**
- * No account waits for another whose broker refuses, but for the primary whose fills it copies. Where brokers take only so
- * many orders in a second, one that owes many may still be at it.
+ * Whether an account still owes its exit without a reason. No account waits for another whose broker refuses, except
+ * for a primary whose fills it copies. Where brokers take few orders a second, some may still have to leave.
  */
 export const isHeldUp = (position: Position, plan: Plan) =>
   plan.at > DUE_MS + leavesAfter(plan) &&
@@ -75,8 +75,8 @@ export const isHeldUp = (position: Position, plan: Plan) =>
   !awaitsPrimary(position, plan);
 
 /**
- * What has been refused for so long, or rests, has to be named. Where one order leaves in a second, two options take turns, and
- * where the order line is late each refusal is heard of seconds later.
+ * Whether a notice must name the position: its exit rests, or has been refused for too long. The trader may hear later
+ * where two options take turns at one order a second, and where the order line is late.
  */
 export const mustBeNamed = (position: Position, plan: Plan) =>
   plan.at > leavesAfter(plan) + PATIENCE_MS * (plan.rate === 1 || isLineLate(plan.opening) ? 2 : 1) &&

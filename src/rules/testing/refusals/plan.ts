@@ -26,24 +26,24 @@ const unjudgedFor = ({
 }: Drawn): Unjudged => ({
   except: [
     'primary without orders',
-    // Elsewhere the accounts are to differ for a while.
+    // In any other scene the accounts have to differ for a while.
     ...(deeds[name]!.isAlike && level !== 'scheduled exit' && !isFamilyOnly ? [] : (['reconciles'] as const)),
-    // What he has carried overnight he does not see then, and no stop loss closes it.
+    // With this filter the trader does not see what he has carried overnight, and no stop loss closes it.
     ...(isCarried || deeds[name]!.isOvernight ? (['position filter'] as const) : []),
     ...(name === 'sells more' ? (['hedges', 'quantity limit'] as const) : []),
-    // There he sells what he is to hold.
+    // On paper the trader opens the positions of the scene himself, by selling.
     ...(isPaper ? (['hedges', 'quantity limit', 'multipliers'] as const) : []),
-    // What he does before its exit leaves comes first.
+    // With a stop order, the trader's deed would come before the program's exit.
     ...(level === 'stop loss' && at < STOP_ORDER_MS ? (['stops at the broker'] as const) : []),
     ...(resting ? (['time in force'] as const) : []),
-    // He hears of it once the last retry has failed, and each takes some four seconds there.
+    // The trader hears of the refusal once the last retry has failed, and each retry takes some four seconds there.
     ...(troubles.some((trouble) => trouble?.way === 'rejects late') ? (['retries'] as const) : []),
   ],
-  // Only what is drawn for the scene is passed.
+  // The market must pass only the levels that are drawn for the scene.
   at: { max_strike: -5, ...farLevels },
 });
 
-/** In a third of the scenes he has changed a few settings. They have dice of their own: what CI runs stays as it was. */
+/** In a third of the scenes a few settings are changed, by dice of their own, so that CI's scenes stay as they were. */
 export const drawPlan = (seed: number): Plan => {
   const course = drawCourse(seed);
   const drawn = { ...course, ...(drawCutShort(seed, course) ?? drawTwists(seed, course)) };

@@ -12,7 +12,7 @@ export interface Twists {
   isPaper?: true;
 }
 
-/** A stop loss or target for a part, whose rest gets another one from the settings. */
+/** Draws a stop loss or target for a part of the position. The settings give what is left another one. */
 const drawNext = (
   { name, isFamilyOnly }: Course,
   { pick, chance }: Dice,
@@ -31,7 +31,7 @@ const drawNext = (
   };
 };
 
-/** What came to the scenes later has dice of its own: those that CI runs stay as they were. */
+/** Twists were added later. They have dice of their own, so that the scenes that CI runs stay as they were. */
 export const drawTwists = (seed: number, course: Course): Partial<Course> & Twists => {
   const dice = diceFor('twists of refusals', seed);
   const { pick, chance, between } = dice;
@@ -43,11 +43,13 @@ export const drawTwists = (seed: number, course: Course): Partial<Course> & Twis
   if (twist === 'none' || deeds[name]!.except?.includes(twist)) return next ?? {};
   switch (twist) {
     case 'resting': {
-      // A higher volatility would leave what rests out of reach. Of a level that he moves see the one that he takes away.
+      // The higher volatility that passes an MTM limit would put resting orders out of reach. A moved level does not
+      // end a resting exit.
       if (level === 'MTM limit' || (name === 'moves the level' && !next)) return {};
       const account = pick([0, 0, 1, 2]);
       const resting = { account, until: at + between(2, 20) * 1000 };
-      // It is withdrawn to be sent anew. Where the page goes just then, a family account keeps it, as does a primary that refuses.
+      // A full exit sends the resting exit anew. If the page goes in between, a family account keeps its position, and
+      // so does a primary that refuses.
       const isLeftOpen = name === 'exits all' && account > 0 && troubles[0] !== undefined;
       const reload = isLeftOpen ? undefined : course.reload;
       return { ...next, resting, reload, troubles: troubles.with(account, undefined) };
@@ -55,11 +57,11 @@ export const drawTwists = (seed: number, course: Course): Partial<Course> & Twis
     case 'limit': {
       const refuses = pick(['in words', 'by status'] as const);
       const { opening } = course;
-      // Where answers are lost, nobody knows which orders were refused: he has to look.
+      // Where answers are lost, nobody knows which orders were refused, and the trader has to look for himself.
       const heard = opening.habit?.name === 'lose answers' && { opening: { ...opening, habit: undefined } };
       if (!chance(0.5)) return { ...next, ...heard, rate: 0, limit: { orders: 10, refuses } };
-      // So few that three tries, a second apart, do not bring all orders of an exit of everything through. With its page ends
-      // what still waits for its turn.
+      // With so few orders a second, three tries a second apart do not bring all orders of a full exit through. Orders
+      // that still wait for their turn end with their page.
       return {
         ...heard,
         ...{ name: 'exits all', level: 'stop loss', part: 0.25, isFamilyOnly: false, reload: undefined },
@@ -67,7 +69,7 @@ export const drawTwists = (seed: number, course: Course): Partial<Course> & Twis
       };
     }
     case 'paper': {
-      // The account service refuses whatever is traded.
+      // The account service refuses the paper orders of every option.
       const trouble = troubles[0] && { ...troubles[0], options: [CE, PE] };
       const alone = {
         rate: 0,
@@ -79,9 +81,9 @@ export const drawTwists = (seed: number, course: Course): Partial<Course> & Twis
       return { ...next, ...alone, troubles: [trouble], isPaper: true };
     }
     case 'schedule': {
-      // It ends with its page, whatever else he has done by then.
+      // A scheduled exit ends with its page, whatever else the trader has done by then.
       const reload = course.name === 'lets it go on' ? course.reload : undefined;
-      // Where the family trades alone and it ends early, each account looks to all others.
+      // If the family trades alone and the scheduled exit ends early, what an account keeps depends on all others.
       const isFamilyOnly = course.isFamilyOnly && !reload && !deeds[name]!.isOvernight;
       return { level: 'scheduled exit', part: pick([1, 0.5, 0.25] as const), reload, isFamilyOnly };
     }

@@ -10,7 +10,7 @@ import { atmEntryRules, multilegRules, pairRules } from '../../ruleLists';
 import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../steppingRules';
 import { LOT, symbolOf } from './brokers';
 
-/** What the row names rolls by 50 points once the index is so far from a strike. */
+/** Arms a rolling rule: what the row names rolls by 50 points once the index is `width` points away from the strike. */
 export const armRolling = (
   cache: QueryClient,
   row: Partial<RollingRuleRow>,
@@ -22,7 +22,7 @@ export const armRolling = (
   addRollingRule(values, { cache, underlying: 'NIFTY', indexId });
 };
 
-/** Sells so many units of a call and of a put more, once one side is worth so many percent more than the other. */
+/** Sells `units` more of a call and of a put, once one side is worth `percent` percent more than the other. */
 export const armAutoDelta = (cache: QueryClient, percent: number, units: number): void => {
   const deltas = { fromDelta: `${percent}`, fromDeltaPE: `-${percent}`, toDelta: '0', toDeltaPE: '0' };
   const size = { premiumOne: '10', premiumTwo: '40', maxQty: String(units), maxCount: '1' };
@@ -37,7 +37,7 @@ export const armAutoDelta = (cache: QueryClient, percent: number, units: number)
 interface Entry {
   cache: QueryClient;
   units: number;
-  /** What a call and a put at the money cost together, now and when it is time. */
+  /** What a call and a put at the money cost together: `premium` now, and `level` when the entry is due. */
   premium: number;
   level: number;
 }
@@ -55,7 +55,7 @@ const byPremium =
     premiumKinds[kind].list.add(cache, premiumRuleOf({ formData, ...levels }));
   };
 
-/** Each sells so many units of a call and of a put at the money. */
+/** Each entry sells `units` of a call and of a put at the money. */
 export const entries = {
   'ATM entry': ({ cache, units, premium, level }) =>
     atmEntryRules.add(cache, {
@@ -70,7 +70,7 @@ export const entries = {
       ...{ orderSide: 'SELL', quantity: units / 2, hedgeFlag: false },
       ...{ atmEntryPrice: level, atmAmount: premium },
     }),
-  /** The straddle of NIFTY less a tenth of what that of SENSEX has become dearer since. */
+  /** The rule compares its level with the NIFTY straddle, less a tenth of what the SENSEX straddle has gained since. */
   'pair rule': ({ cache, units, level }) => {
     const predictedAtm = String(cache.getQueryData(atmValuesKey)!.SENSEX!.atmValue);
     const prediction = { predictedSymbol: 'SENSEX', predictedAtm, multiplier: 0.1 } as const;
@@ -81,7 +81,7 @@ export const entries = {
     const rule = { ...prediction, positions, entryPrice: level, contracts: contractsNow(cache) };
     pairRules.add(cache, pairRuleOf(rule));
   },
-  // As many lots as the premium has steps down to its target, four and a half.
+  // The rule sells as many lots as the premium has steps down to its target: four and a half.
   'churning rule': byPremium('churning', (level) => ({
     ...{ average: 1000, target: level - 4500, multiplier: 1, lotSize: LOT },
   })),

@@ -15,7 +15,7 @@ export const withoutExpiry = (holdings: Record<string, number>) =>
 
 /** A broker answers with a refusal, or takes an order and rejects it then, or the exchange cancels it. */
 export const waysToRefuse = ['refuses', 'rejects', 'cancels'] as const;
-/** Or a broker takes it and rejects it seconds later, or one lot fills and the exchange cancels the rest. */
+/** A broker takes an order and rejects it seconds later, or one lot fills and the exchange cancels the rest. */
 export const slowWaysToRefuse = ['rejects late', 'cuts short'] as const;
 export type Refusing = (typeof waysToRefuse)[number] | (typeof slowWaysToRefuse)[number];
 export const REJECTED_AFTER_MS = 2500;
@@ -39,11 +39,11 @@ export interface Holders {
   accounts: Partial<BrokerAccount>[];
   /** What each account holds at the start, in units; the last goes for all that follow. */
   holds: Record<string, number>[];
-  /** It has been held since the day before, and was not traded today. */
+  /** The positions have been held since the day before, and were not traded today. */
   isCarried?: boolean;
-  /** What is to fill at once finds its market, though other orders take a moment. */
+  /** Immediate orders fill at once, though other orders take a moment. */
   fillsAtOnce?: boolean;
-  /** Each broker takes so many orders in a second, and refuses what comes sooner. */
+  /** Each broker takes only this many orders in a second, and refuses the others. */
   limit?: { orders: number; refuses: keyof typeof tooSoon };
 }
 
@@ -64,7 +64,7 @@ export const openBrokers = (
     });
   const holdingsOf = (client: TradingAccount) => withoutExpiry(client.holdings());
 
-  /** When each was asked to take an order, whether it has taken it or not. */
+  /** When each account's broker was asked to take an order, whether he took it or not. */
   const asked: number[][] = clients.map(() => []);
   const takenAt: number[][] = clients.map(() => []);
   const isTooSoon = (account: number) =>
@@ -108,7 +108,7 @@ export const openBrokers = (
           REJECTED_AFTER_MS,
         );
       }
-      // What he trades past the program fills whole: nobody places the rest of it again.
+      // What the trader orders past the program fills whole, because nobody would place the rest of it again.
       if (order.tag && isRefused(account, order, 'cuts short')) client.fillsAtMost.set(order, LOT);
       return undefined;
     };
@@ -120,14 +120,14 @@ export const openBrokers = (
   return {
     clients,
     holdings: () => clients.map(holdingsOf),
-    /** Buys, or sells what is below zero, past the program. */
+    /** Trades past the program: buys or, where the units are below zero, sells. */
     trade: (account: number, option: string, units: number) => void trade(account, option, units),
     asked,
-    /** Just before the account's next order comes to the market. */
+    /** Lets something happen just before the account's next order comes to the market. */
     beforeNextOrder: (account: number, happen: () => void) => {
       beforeNext[account] = happen;
     },
-    /** An account takes no exit of these options any more, until what this answers is called. */
+    /** Lets an account's broker refuse the exits of these options, until the returned function is called. */
     refuse: (account: number, options: readonly string[], way: Refusing = 'refuses') => {
       const refusal = { options, way };
       refusals[account]!.add(refusal);
@@ -136,7 +136,7 @@ export const openBrokers = (
         refusals[account]!.delete(refusal);
       };
     },
-    /** No price reaches the limit of an account's orders any more, until what this answers is called. */
+    /** Lets an account's orders rest at their limit, until the returned function is called. */
     rest: (account: number) => {
       const client = clients[account]!;
       client.matchAll = () => {};
@@ -145,10 +145,10 @@ export const openBrokers = (
         Reflect.deleteProperty(client, 'matchAll');
       };
     },
-    /** What goes wrong with the requests to an account's broker, until what this answers is called. */
+    /** Lets the requests to an account's broker meet a fault, until the returned function is called. */
     fail: (account: number, fault: Fault) =>
       faults.set(serviceOf(clients[account]!), fault, { isFirst: true }),
-    /** The units that an account's broker has taken to buy, but for those of a stop order that still waits. */
+    /** The units that an account's broker has taken orders to buy, except for a stop order that still waits. */
     bought: (account: number, option: string) => {
       const { orders, fillsAtMost } = clients[account]!;
       return orders
@@ -159,7 +159,7 @@ export const openBrokers = (
         )
         .reduce((sum, units) => sum + units, 0);
     },
-    /** What waits at the account's broker to buy the option, and would open it where nothing is sold. */
+    /** Whether an order to buy the option waits at the broker. Where nothing is sold, it would open a position. */
     waiting: (account: number, option: string) => waitingAt(clients[account]!, option).length > 0,
     /** In the account's order book. */
     cancelOrders: (account: number, option: string) => {

@@ -3,10 +3,10 @@ import { now } from '../../../model';
 import { type Dice, diceFor } from '../common/dice';
 import { changeReadings, serviceOf } from '../common/weather';
 
-/** The brokers of these clients do so from then on. */
+/** Gives the brokers of these clients a habit. */
 type Start = (sandbox: Sandbox, clients: TradingAccount[], dice: Dice) => void;
 
-/** What happens to some of the events of the order lines; each takes its own time. */
+/** Lets some events of the order lines meet a fault, each with a delay of its own. */
 const events =
   (kind: FaultKind, chance: number, longest = 0, shortest = 5): Start =>
   ({ faults }, clients, { between }) => {
@@ -18,7 +18,7 @@ const events =
 
 const PLACING = /POST .*(\/orders|placeOrder|NewOrderRequest|ms\/place|order\/place|regular)$/i;
 
-/** What happens to some of the new orders. */
+/** Lets some of the new orders meet a fault. */
 const placing =
   (kind: FaultKind, chance: number): Start =>
   ({ faults }, clients) => {
@@ -28,7 +28,7 @@ const placing =
 
 type RowsBefore = Parameters<Parameters<typeof changeReadings>[1]>[0];
 
-/** What an account's list of positions shows. `lag` is the account's own. */
+/** Decides what an account's list of positions shows. Each account has a `lag` of its own. */
 const positions =
   (list: (rowsBefore: RowsBefore, dice: Dice, lag: number) => Position[]): Start =>
   (_, clients, dice) => {
@@ -42,8 +42,8 @@ const isHeld = ({ netQuantity }: Position) => netQuantity !== 0;
 const MOST_LATE_MS = 7000;
 
 /**
- * Order and trade book show what was some seconds ago, and the positions are twice as late. So is the order line, or it is not.
- * Greek's answers name no order: of one that no book lists yet nobody can say whether it has come.
+ * Order and trade book are some seconds late, the positions twice as late, and in half of the scenes the order line as
+ * well. Greek is left out: its answers name no order, so nobody can say whether one that no book lists yet has arrived.
  */
 const listOrdersLate: Start = (sandbox, all, dice) => {
   const clients = all.filter(({ broker }) => broker !== 'Greek');
@@ -63,7 +63,7 @@ const listOrdersLate: Start = (sandbox, all, dice) => {
   if (dice.chance(0.5)) events('late', 1, MOST_LATE_MS, MOST_LATE_MS)(sandbox, clients, dice);
 };
 
-/** Of two servers that answer by turns one is behind. */
+/** Two servers answer for the broker by turns, and one of them is late. */
 const lagOfServer = ({ chance, between }: Dice) => (chance(0.5) ? between(500, 6000) : 0);
 
 /** What real brokers do on ordinary days. */
@@ -84,7 +84,7 @@ export interface Habit {
   dice: Dice;
 }
 
-/** Some scenes are among brokers that have one of them. */
+/** In some scenes the brokers have one of these habits. */
 export const drawHabit = (seed: number): Habit | undefined => {
   const dice = diceFor('habits', seed);
   return dice.chance(0.25)

@@ -35,10 +35,10 @@ export const setLevel = (
   if (level === 'MTM limit') saveSettings({ predefined_mtm_sl: saved ?? null });
 };
 
-/** Far enough from the first that the same price does not reach both. */
+/** How far the next level lies from the first, so that the same price does not reach both. */
 const NEXT_AWAY = 10;
 
-/** What the settings say where they give the rest of a position its next level, which closes so much of that. */
+/** The settings that give the rest of a position its next level, which closes this part of it. */
 export const nextLevel = (level: LevelKind, part: 1 | 0.5): UserSettings => {
   const qty = part === 1 ? '1 E' : '1/2 E';
   return level === 'target'
@@ -46,7 +46,7 @@ export const nextLevel = (level: LevelKind, part: 1 | 0.5): UserSettings => {
     : { predefined_sl: NEXT_AWAY, sl_quantity: qty };
 };
 
-/** The market passes it, and passes a later one with the next step. The time of a scheduled exit comes by itself. */
+/** Moves the market past a level, or past a later one with the next `step`. A scheduled exit's time comes by itself. */
 export const passLevel = ({ market, moveTo }: Scene, level: LevelKind, step = 1) => {
   if (level === 'MTM limit') market.setVolatility({ NIFTY: 0.12 + step * 0.1 });
   else if (level !== 'scheduled exit') moveTo(24_500 + step * (level === 'target' ? -100 : 100));

@@ -11,7 +11,7 @@ export const HELD = 4;
 export const [PRIMARY, FAMILY] = [0, 1];
 type Lots = Record<string, number>;
 
-/** The market passes a level whose exit this account refuses, and the other carries it out. Answers what ends that. */
+/** Moves the market past a level whose exit this account refuses, and the other carries out. Returns what ends that. */
 export const refuseLevel = async (
   play: Scene,
   account: number,
@@ -25,13 +25,13 @@ export const refuseLevel = async (
   return end;
 };
 
-/** By then the stop order stands at the broker. */
+/** Sets a stop loss, and waits until its stop order stands at the broker. */
 export const guardAtBroker = async (play: Scene, part: 0.5 | 1) => {
   setLevel(play, { level: 'stop loss', option: CE, part });
   await pass(6000);
 };
 
-/** The broker's order is limited to its stop, and fills when the price comes back to it. */
+/** The stop order is limited to its stop price, and fills when the price comes back to that. */
 export const fillStopOrder = async ({ moveTo }: Scene) => {
   moveTo(24_560);
   await pass(400);
@@ -41,7 +41,7 @@ export const fillStopOrder = async ({ moveTo }: Scene) => {
 
 interface Moment extends Partial<Setup> {
   happens(play: Scene): Promise<unknown>;
-  /** The lots of each account in the end; flat where it says nothing. */
+  /** The lots that each account holds in the end; without this, none. */
   leaves?: readonly [primary: Lots, ...family: Lots[]];
 }
 

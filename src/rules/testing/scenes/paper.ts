@@ -16,7 +16,7 @@ export const openPaperBook = ({ accountService: { store } }: Sandbox, userId: nu
       user()
         .paperOrders.filter(({ tradingsymbol }) => tradingsymbol === symbolOf(option))
         .reduce((units, order) => units + (order.transaction_type === 'BUY' ? Number(order.quantity) : 0), 0),
-    /** It refuses the orders of all options, and takes its time for that. */
+    /** The account service refuses the orders of all options, and takes its time for that. */
     refuse: () => {
       store.save = (change) => {
         if (!change.paperOrder) return saveNow(change);

@@ -95,7 +95,7 @@ const tradeInChain = (side: 'buy' | 'sell', symbol: string, units: number) => {
   trades.chain[side](Number(strike), type, units);
 };
 
-/** Answers the level: the account service has to keep it for the next page. Without a value it is taken away. */
+/** Returns the level, which the account service has to keep for the next page. Without a value it is taken away. */
 const setMtmLimit = (value: number | null, qty: string): number | null => {
   if (value === null) {
     clearMtmLimit(hands.cache, 'SL');
@@ -109,7 +109,7 @@ const setMtmTarget = (gain: number) => {
   const value = Math.round((hands.cache.getQueryData(mtmKey(hands.accountId))?.data ?? 0) + gain);
   changeMtmRecord(hands.cache, 'Target', { value: String(value), qty: '1', isManual: true });
 };
-/** As the cell of a position writes it. */
+/** Writes a level as the cell of a position does. */
 const setPositionLevel = (kind: 'sl' | 'target', symbol: string, value: number | null, qty: string) => {
   const { instrumentId } = rowOf(symbol);
   const before = value === null ? clearedSlTarget : readSlTarget(hands.cache, kind, instrumentId);
@@ -124,7 +124,7 @@ const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
   writeSpotLevel(hands.cache, instrumentId, entry);
 };
 
-/** As the form does, which keeps the row for what is sold later. */
+/** Adds a price rule as its form does, which keeps the row for what is sold later. */
 const addRuleForShorts = (values: Partial<typeof initialPriceRule>): void => {
   const setRows = trades.setPriceRules;
   const book = { cache: hands.cache, positions: story() ?? [], setRows };
@@ -137,7 +137,7 @@ export const open = (address?: Address) => ({
   isLive: () => story() !== undefined,
   signOut: () => forgetUser(hands.cache),
   changeAccount: (id: number, change: object) => hands.saveAccount({ id, ...change }),
-  /** As the form saves them. */
+  /** Saves settings as their form does. */
   changeSettings: async (changes: UserSettings) =>
     hands.cache.setQueryData(userSettingsKey, await upsertUserSettings(changes)),
   safeExit: (id: number) => {
@@ -155,7 +155,7 @@ export const open = (address?: Address) => ({
   /** F1 on the row of a position. */
   pressBuy: (symbol: string, units: number) =>
     trades.grid.trade('BUY', symbol, units, 'F1', { held: -rowOf(symbol).netQuantity }),
-  /** A leg of the strategy builder, with a price of its own. */
+  /** Buys a leg of the strategy builder, at a price of its own. */
   buyAtLimit: (symbol: string, units: number, limitPrice: number) => {
     const [type, strike] = symbol.split(' ').slice(-2) as [OptionType, string];
     const option = { tradingSymbol: symbol, strikePrice: strike, type };
@@ -182,19 +182,19 @@ export const open = (address?: Address) => ({
     pairRules.add(hands.cache, rule);
     void placePairEntryOrders(trades.legsPage, rule);
   },
-  /** A price action moves whatever is sold by then to the next strike, once its price has changed by so much. */
+  /** A price action moves whatever is sold by then to the next strike, once its price has changed by `width`. */
   addPriceAction: (width: number) =>
     addRuleForShorts({ selectedRollingOption: '2', upperBound: String(width), lowerBound: String(width) }),
-  /** Moves them once the ATM strike has come as near as the first distance. */
+  /** A range check moves what is sold once the ATM strike has come as near as `from`. */
   addRangeCheck: (from: string, to: string) => addRuleForShorts({ selectedRollingOption: '4', from, to }),
-  /** Moves a sold call to a strike that costs less, once its price has come to the level. */
+  /** A price check moves a sold call to a strike that costs less, once its price has come to the level. */
   addPriceCheck: (level: number) =>
     addRuleForShorts({ selectedRollingOption: '1', upperBound: String(level), lowerBound: '9000' }),
   addRollingRule: (row: Partial<RollingRuleRow>, width: number) => armRolling(hands.cache, row, { width }),
-  /** The straddle of a strike rolls by 50 points once the index is so far from it. */
+  /** The straddle of a strike rolls by 50 points once the index is `width` points away from it. */
   addStraddleRule: (strike: number, width: number) =>
     armRolling(hands.cache, { rollingStraddleStrike: `${strike}-NIFTY` }, { strike, width }),
-  /** All calls, sold and bought, roll by 50 points once the index is so far from a strike. */
+  /** All calls, sold and bought, roll by 50 points once the index is `width` points away from a strike. */
   rollCallsAt: (strike: number, width: number) => {
     const row = {
       selectedRollingOption: ROLLING_OPTIONS.ALL,
@@ -204,7 +204,7 @@ export const open = (address?: Address) => ({
     armRolling(hands.cache, row, { strike, width });
   },
   addAutoDelta: (percent: number, units: number) => armAutoDelta(hands.cache, percent, units),
-  /** A rule that sells a straddle more, once that costs so much more. Answers the level. */
+  /** Adds a rule that sells another straddle, once that costs `away` more than now. Returns the level. */
   addEntry: (kind: EntryKind, away: number, units: number) => {
     const premium = hands.atmPremium();
     const level = Math.round(premium + away);
@@ -214,14 +214,14 @@ export const open = (address?: Address) => ({
   /** In the fields of the MTM card. */
   setMtmLevel: (kind: 'SL' | 'Target', value: number) => trades.limits.saveLevel(kind, String(value)),
   trailMtm: () => trades.limits.toggleTrailing(),
-  /** A rule by which the MTM of the primary exits a family account. */
+  /** Adds a rule that exits a family account once the MTM of the primary reaches the level. */
   addMtmExit: (id: number, level: number) => {
     const { data = 0 } = hands.cache.getQueryData(mtmKey(hands.accountId)) ?? {};
     const rule = { ...initialMtmMultiplierRule, reachType: 'MTM', actionType: 'EXIT_ALL' } as const;
     const account = { secondaryBrokerId: id, secondaryBrokerName: `FAMILY${id - 1}` };
     addMtmMultiplierRule(hands.cache, ruleToStore(withReach({ ...rule, ...account }, String(level)), data));
   },
-  /** On what both options at the money cost. Answers the level. */
+  /** Sets a limit on what both options at the money cost together. Returns the level. */
   setAtmLimit: (kind: 'SL' | 'Target', away: number) => {
     const value = Math.round(hands.atmPremium() + away);
     changeAtmLevel(hands.cache, kind, { value: String(value), qty: 'E 1' });

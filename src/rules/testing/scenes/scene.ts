@@ -19,21 +19,21 @@ import { openPaperBook } from './paper';
 
 export interface Setup extends Holders {
   settings?: UserSettings;
-  /** How fast its brokers answer and fill. */
+  /** How fast the brokers answer and fill. */
   weather?: Conditions['weather'];
   /** By account: how far its broker's positions are behind its trades, in milliseconds. */
   lags?: number[];
   /** What more goes wrong with the requests to every broker. */
   faults?: Fault[];
-  /** What its pages load last. */
+  /** The screen that the pages load last. */
   lateScreen?: keyof Screens;
-  /** What all its brokers do. */
+  /** A habit that all brokers have. */
   habit?: Habit;
-  /** Where its pages start: the program leads on to the dashboard. */
+  /** The address at which the pages start; the program leads on to the dashboard. */
   address?: Address;
-  /** What the first account holds is held, and traded, on paper. */
+  /** The first account holds its positions, and trades, on paper. */
   isPaper?: boolean;
-  /** When it begins, if not on the Monday before an expiry. */
+  /** When the scene begins; without this, on the Monday before an expiry. */
   time?: string;
 }
 
@@ -47,14 +47,14 @@ export const drawOpening = (seed: number) => {
   };
 };
 
-/** A market that stands, but for a tremor, until it is told where to go. */
+/** A market that stands still, except for a tremor, until a test moves it. */
 const openMarket = (step: (spot: number) => void) => {
   let [spot, tremor] = [24_500.3, 0.05];
   const tick = () => {
     tremor = -tremor;
     step(spot + tremor);
   };
-  // Prices that move after the close are those of a special session.
+  // Prices that moved after the close would mean a special session.
   const beat = setInterval(() => isTradingTime() && tick(), 1000);
   return {
     spot: () => spot,
@@ -122,7 +122,7 @@ const openScene = async (setup: Setup) => {
   try {
     await openPage();
     if (isPaper) {
-      // The prices follow the positions.
+      // The page gets its prices a moment after its positions.
       await pass(1000);
       for (const [option, units] of Object.entries(holds[0]!))
         lives.act((page) => page.sell(symbolOf(option), -units));
@@ -143,15 +143,15 @@ const openScene = async (setup: Setup) => {
     ...(isPaper && openPaperBook(sandbox, user.id)),
     ...notices,
     market: sandbox.market,
-    /** That of an account's orders. The page opens it again. */
+    /** Drops the line of an account's orders, which the page opens again. */
     loseLine: (account: number) => sandbox.orderStreams.drop(clients[account]!),
-    /** The same, but no new one opens until what this answers is called. */
+    /** Drops the line of an account's orders, and lets no new one open until the returned function is called. */
     loseLineFor: (account: number) => {
       const end = brokers.fail(account, { kind: 'dropRequest', on: /socket/ });
       sandbox.orderStreams.drop(clients[account]!);
       return end;
     },
-    /** The page hears so late of the ends of an account's orders, in milliseconds, until what this answers is called. */
+    /** Delays the account's order events by `delay` milliseconds, until the returned function is called. */
     tellLate: (account: number, delay: number) => {
       const fault = { kind: 'late', on: 'order', delay } as const;
       return sandbox.faults.set(`${serviceOf(clients[account]!)}orders`, fault, { isFirst: true });
@@ -162,11 +162,11 @@ const openScene = async (setup: Setup) => {
     moveTo,
     saveSettings: (changes: UserSettings) =>
       sandbox.accountService.store.save({ id: user.id, settings: { ...settings, ...changes } }),
-    /** What goes wrong with the orders on paper, until what this answers is called. */
+    /** Lets the orders on paper meet a fault, until the returned function is called. */
     failPaperOrders: (fault: Fault) =>
       sandbox.faults.set('pavona', { on: 'orders/create', ...fault }, { isFirst: true }),
     price: (option: string) => sandbox.market.price(sandbox.market.contract(symbolOf(option))!),
-    /** Whether a notice that stays tells of the account's option, other than that it differs from the primary's. */
+    /** Whether a standing notice names the account's option, except one that says it differs from the primary's. */
     names: (account: number, option: string) =>
       notices
         .standing()
@@ -174,17 +174,17 @@ const openScene = async (setup: Setup) => {
         .flatMap((text) => text.split('\n'))
         .some((line) => line.includes(labelOf(account)) && line.includes(option)),
     reload: async ({ isCrash = false, gap = 1000 } = {}) => {
-      // What a page has just sent it has not written down yet.
+      // The page has not yet written down what it has just sent.
       if (isCrash) await pass(3000, () => now() - Math.max(0, ...asked.flat()) > 200);
       leave(isCrash);
       await pass(gap);
       await openPage();
     },
-    /** The page stays open, and the machine sleeps. */
+    /** Lets the machine sleep while the page stays open. */
     sleepUntil: (time: string) => sandbox.clock.jump(time),
     nextMorning: async (time = '2026-08-11T09:20', overNight = () => {}) => {
       leave();
-      // Nobody hears in the morning what they still had to tell.
+      // What the brokers still had to tell would reach nobody in the morning.
       if (setup.habit) await pass(3000);
       overNight();
       sandbox.clock.jump(time);
@@ -212,7 +212,7 @@ export const scene = (name: string, setup: Setup, play: (scene: Scene) => Promis
     }
   });
 
-/** The accounts where an order waits that would open the option anew, though no notice that stays tells of it. */
+/** The accounts where a waiting order would open the option anew, though no standing notice tells of it. */
 export const unnamedOrders = ({ clients, holdings, waiting, names }: Scene, option: string) =>
   clients.flatMap(({ clientCode }, account) =>
     holdings()[account]![option] === undefined && waiting(account, option) && !names(account, option)
@@ -220,7 +220,10 @@ export const unnamedOrders = ({ clients, holdings, waiting, names }: Scene, opti
       : [],
   );
 
-/** Answers whether an account that has sold the option has ever been turned round. Two orders may overtake each other for a moment. */
+/**
+ * The returned function says whether an account that has sold the option was ever turned round for longer than a
+ * moment: two orders may overtake each other.
+ */
 export const watchTurns = ({ holdings }: Scene, option: string) => {
   let looks = 0;
   const looking = setInterval(() => {
