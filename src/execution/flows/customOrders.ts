@@ -15,13 +15,13 @@ import {
   type TradingSymbol,
   userSettingsKey,
 } from '../../model';
-import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { outcomeOfExit } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderTicket } from '../records';
 import { failureText } from '../ticket';
 import { createHedges } from './createHedges';
 import { decisionsMade, whileDeciding } from './decisions';
+import { feedIdOf } from './feedId';
 import { runLegs, type SetTimestamp } from './runExecutors';
 
 /** What the flows take from the stores of the page. */
@@ -85,7 +85,7 @@ const ticketFor = async (
     queryClient: page.cache,
     positionBroker: page.positionBroker,
     instrumentID:
-      mapped || (await whileDeciding(page.cache, getExchangeId(tradingSymbol, page.thirdPartyBroker))) || 0,
+      mapped || (await whileDeciding(page.cache, feedIdOf(page.cache, tradingSymbol, page.thirdPartyBroker))),
     instrumentBroker: page.thirdPartyBroker,
     orderQuantity: Math.abs(orderQuantity),
     orderSide,

@@ -8,7 +8,6 @@ import {
   setting,
   userSettingsKey,
 } from '../../model';
-import { getExchangeId } from '../../model/page';
 import { stories } from '../accounts/stories';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { hedgesInTheWay, namesOf } from '../placement/decide/hedgesInTheWay';
@@ -17,6 +16,7 @@ import { announceOrders } from '../placement/send/countOrders';
 import type { ExitOwner, FlowResult, OrderExecutor, OrderLeg, OrderTicket } from '../records';
 import { createHedges } from './createHedges';
 import { whileDeciding } from './decisions';
+import { feedIdOf } from './feedId';
 import { type FlowPage, isOnPaper, runLegs, unitsByAccount } from './runExecutors';
 import { runRoll } from './runRoll';
 
@@ -64,7 +64,7 @@ const ticketOf = async (
     positionBroker: positionBroker ?? orders.primaryBroker,
     isSingleOrder: positionBroker !== undefined,
     // The primary's id is the one that has a price; each account looks up its own.
-    instrumentID: (await getExchangeId(tradingSymbol, brokerName)) || 0,
+    instrumentID: await feedIdOf(orders.cache, tradingSymbol, brokerName),
     instrumentBroker: brokerName,
     orderQuantity: Math.abs(leg.netQuantity),
     orderSide: leg.action,

@@ -55,6 +55,19 @@ const surroundings = (settings: UserSettings = {}): OrderSurroundings => {
   };
 };
 
+it('an option that has expired is closed by the id of its position: no list has it any more', async () => {
+  vi.mocked(getExchangeId).mockResolvedValue(0);
+  const page = surroundings();
+  const primaryBroker = primaryAccount();
+  page.cache.setQueryData(primaryBrokerKey, primaryBroker);
+  const held = { tradingSymbol: CALL, instrumentId: 7 } as PositionsStoryRow;
+  page.cache.setQueryData(positionsStoryKey(primaryBroker.id), { data: [held] });
+  await placeCustomBuy({ tradingSymbol: CALL, quantity: 65 }, page);
+  const legs = [{ tradingSymbol: CALL, netQuantity: 130, action: 'BUY' as const }];
+  await exitMultiplePositions({ ...page, legs, primaryBroker, exitId: undefined });
+  expect(placed).toEqual([`BUY 65 ${CALL} 7`, `BUY 130 ${CALL} 7`]);
+});
+
 describe('custom orders', () => {
   const sell = (fields: Partial<CustomSell> = {}, settings?: UserSettings) =>
     placeCustomSell(
