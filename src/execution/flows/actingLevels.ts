@@ -1,5 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, perPage, setting, userSettingsKey } from '../../model';
+import type { End, ExitWishes } from '../debts/claims';
+import { isFamilyAlone, isLeading } from '../debts/debtFacts';
 import { nextPause } from '../nextPause';
 import { registerPayer } from '../placement/owed/noteDebts';
 import {
@@ -12,8 +14,6 @@ import {
 } from '../placement/owed/owedExits';
 import { openLedger } from '../placement/underway/ledger';
 import { keptExits, keptPaperExits } from '../storedKeys';
-import type { End, ExitWishes } from './claims';
-import { isFamilyAlone, isLeading } from './debtFacts';
 import { decisionsMade } from './decisions';
 import { claimDebt } from './payExits';
 

@@ -13,6 +13,9 @@ import {
   userSettingsKey,
   utcDay,
 } from '../../model';
+import { type Claim, claimsOn, type End, type ExitWishes, type Trouble } from '../debts/claims';
+import { factsOf, hasBegun, hasClosedItsPart, isLeading, outcomeFor } from '../debts/debtFacts';
+import { type Verdict, verdictOn } from '../debts/debtVerdict';
 import { nextPause } from '../nextPause';
 import { paperAccount } from '../placement/decide/decideOrders';
 import {
@@ -36,9 +39,6 @@ import { type ExitedOption, figuresOf } from '../placement/underway/exitedOption
 import { noteChange, noteExit } from '../placement/underway/ledger';
 import { listenForStories } from '../placement/underway/orderNews';
 import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
-import { type Claim, claimsOn, type End, type ExitWishes, type Trouble } from './claims';
-import { factsOf, hasBegun, hasClosedItsPart, isLeading, outcomeFor } from './debtFacts';
-import { type Verdict, verdictOn } from './debtVerdict';
 import { decisionsMade } from './decisions';
 import { exitMultiplePositions } from './exitMultiplePositions';
 
