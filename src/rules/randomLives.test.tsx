@@ -108,7 +108,9 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
       const scene = { sandbox, client: atFault, family, lives, lasts: plan.lasts - after };
       const end = lives.within(() => faults[name]!.begin(scene));
       if (end) ends.push(end);
-      if (faults[name]!.atReload) await lives.reload();
+      if (!faults[name]!.atReload) return;
+      await lives.reload();
+      law.wasReloaded();
     };
     await begin(plan.fault);
     const passLevel = () => {

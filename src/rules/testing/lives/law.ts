@@ -92,6 +92,10 @@ export const watchStop = (
     begin: () => {
       timer = setInterval(look, 500);
     },
+    /** The trader has loaded the page anew. The new page can only act or tell once it has started. */
+    wasReloaded: () => {
+      silentSince = undefined;
+    },
     /** The outside has been sound for long. Only the trader can help now, and he does. */
     wasHelped: () => {
       helpedAt = now();
