@@ -128,7 +128,7 @@ const chosenStrike = ({ interval, settings }: Screen) =>
 
 const hedgeOf = ({ settings, interval }: Screen, option: string): string => {
   const [type, strike] = shifted(option, interval * Number(settings.hedge_interval ?? 5)).split(' ');
-  const step = Number(settings.nifty_hedge_roundoff ?? 1);
+  const step = Number(settings.nifty_hedge_roundoff) || 1;
   const round = type === 'CE' ? Math.ceil : Math.floor;
   return `${type} ${round(Number(strike) / step) * step}`;
 };
