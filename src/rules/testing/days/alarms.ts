@@ -1,7 +1,7 @@
-import { seriesOf } from '../../../model';
+import { now, seriesOf } from '../../../model';
 import { LOT } from '../common/options';
 import { watchNotices } from '../lives/board';
-import type { BookedOrder } from './books';
+import type { Book, BookedOrder } from './books';
 import type { DayDesk } from './desk';
 import type { Day } from './plan';
 import { mostOfOne } from './terms';
@@ -16,22 +16,35 @@ const namedIn = (alarm: string): string[] | undefined => {
   return named.length > 0 ? named : undefined;
 };
 
+/** Before the program warns of an account, it looks again after this time. A rule may have rolled by then. */
+const LOOKS_AGAIN_AFTER = 2000;
+
+/** What an account held `age` milliseconds ago. An order that has ended has filled, but for what was withdrawn. */
+const heldBefore = (book: Book, age: number): Record<string, number> => {
+  const held = book.holdings();
+  for (const { symbol, side, quantity, withdrawn = 0, endedAt = 0 } of book.orders())
+    if (endedAt > now() - age)
+      held[symbol] = (held[symbol] ?? 0) - (side === 'BUY' ? 1 : -1) * (quantity - withdrawn);
+  return held;
+};
+
 /**
- * Whether the alarm has a cause: the account is a lot off its share of the primary's positions, or one of its orders
- * waits or was refused. If the alarm names options, only these count. "No rule watches" is true of an option for as
- * long as the account holds it.
+ * Whether the alarm has a cause: `age` milliseconds ago the account was a lot off its share of the primary's positions,
+ * or one of its orders waits or was refused. If the alarm names options, only these count. "No rule watches" is true of
+ * an option for as long as the account holds it.
  */
 const isAnythingWrong = (
   { books }: DayDesk,
   { accounts, settings }: Day,
   place: number,
   alarm: string,
+  age = 0,
 ): boolean => {
   const [book, primary] = [books[place]!, books[0]!];
   const { multiplier, thirdPartyLowerCopy } = accounts[place]!;
-  const held = book.holdings();
+  const held = heldBefore(book, age);
   const shares: Record<string, number> = {};
-  for (const [symbol, net] of Object.entries(primary.holdings()))
+  for (const [symbol, net] of Object.entries(heldBefore(primary, age)))
     shares[book.copyOf(symbol)] = net * Number(multiplier ?? 1);
   /** Whether at least one lot more of the series is uncovered here than at the primary, which has hedges. */
   const lacksHedge = (symbol: string) => {
@@ -65,8 +78,9 @@ const isTrueAnyway = (text: string) =>
   text.endsWith('PaperTrade requires a limit price.') || text.endsWith('and the rule has ended.');
 
 /**
- * Collects the false alarms: they name an account with which nothing is wrong at that moment, nor ten seconds later.
- * Call the returned function once the day has ended flat, when a notice that still stands has outlived its cause.
+ * Collects the false alarms: they name an account with which nothing was wrong when the program first looked, nor is at
+ * that moment, nor ten seconds later. Call the returned function once the day has ended flat, when a notice that still
+ * stands has outlived its cause.
  */
 export const watchAlarms = (desk: DayDesk, day: Day) => {
   const falseAlarms = new Set<string>();
@@ -74,13 +88,16 @@ export const watchAlarms = (desk: DayDesk, day: Day) => {
     shown: ({ variant, brokerId, text }) => {
       const alarm = `${variant} [${brokerId}] ${text}`;
       const isAlarm = (variant === 'warning' || variant === 'error') && !isTrueAnyway(text);
-      for (const [place, { names }] of desk.books.entries())
+      for (const [place, { names }] of desk.books.entries()) {
+        const hasCause = (age?: number) => isAnythingWrong(desk, day, place, alarm, age);
         if (
           isAlarm &&
           names.some((name) => alarm.includes(name)) &&
-          !isAnythingWrong(desk, day, place, alarm)
+          !hasCause() &&
+          !hasCause(LOOKS_AGAIN_AFTER)
         )
-          setTimeout(() => isAnythingWrong(desk, day, place, alarm) || falseAlarms.add(alarm), 10_000);
+          setTimeout(() => hasCause() || falseAlarms.add(alarm), 10_000);
+      }
     },
   });
   return () => [...falseAlarms, ...standing()];
