@@ -36,6 +36,8 @@ const unjudgedFor = ({
     // With a stop order, the trader's deed would come before the program's exit.
     ...(level === 'stop loss' && at < STOP_ORDER_MS ? (['stops at the broker'] as const) : []),
     ...(resting ? (['time in force'] as const) : []),
+    // Of each slice one lot fills, so the level's exit might be paid before the trader closes a part.
+    ...(name === 'closes a part' && troubles[0]?.way === 'cuts short' ? (['slices'] as const) : []),
     // The trader hears of the refusal once the last retry has failed, and each retry takes some four seconds there.
     ...(troubles.some((trouble) => trouble?.way === 'rejects late') ? (['retries'] as const) : []),
   ],
