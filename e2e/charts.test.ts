@@ -9,7 +9,9 @@ import { choose as chooseIn, click as clickOn } from './mouse';
 import { signIn } from './signIn';
 import { storeIndexDay, storeMtmDay } from './storedDay';
 
-/** Just before the sandbox's clock starts. A post tells of five-minute bars, whose extremes depend on where they begin. */
+/**
+ * Just before the sandbox's clock starts. A post tells of five-minute bars, whose extremes depend on where they begin.
+ */
 const STORED_UNTIL = new Date('2026-08-10T09:59:00').getTime();
 
 let desktop: Desktop;

@@ -15,7 +15,8 @@ import { startPageServer } from '../src/shell/platform/main';
 
 // A test of the real program does much at once. A measurement runs without the test runner.
 if (process.env.VITEST) vi.setConfig({ testTimeout: 600_000 });
-// The sandbox in this process opens by the same time of day as the program. The test runner's threads have it from the start.
+// The sandbox in this process opens by the same time of day as the program. The test runner's threads have this time
+// zone from the start.
 process.env.TZ = 'Asia/Kolkata';
 
 const programFolder = join(import.meta.dirname, '..');

@@ -29,7 +29,7 @@ const orders = () =>
     .slice(earlier)
     .map(({ side, quantity, contract }) => `${side} ${quantity} ${contract.strike} ${contract.type}`);
 
-/** Runs in the page: saves no half-typed level, because a busy machine may need that long between two keys. */
+/** Runs in the page: keeps it from saving a half-typed level when a busy machine is slow between two keys. */
 const neverIdle = (idle: number) => {
   window.setTimeout = new Proxy(window.setTimeout, {
     apply: (start, _, [callback, delay, ...rest]) =>

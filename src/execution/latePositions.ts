@@ -4,7 +4,7 @@ export const LATE_POSITIONS_MS = {
   usual: 10_000,
   /** If the books have not shown by then that an exit has left nothing open, the trader is told that it may have. */
   named: 12_000,
-  /** On a busy day. By older positions, the page would close again what is closed already. */
+  /** On a busy day. By positions that lack a trade, the page would close again what is closed already. */
   busy: 60_000,
   /** A broker that lists no positions at all, though some were open, may find them again within that. */
   unlisted: 300_000,

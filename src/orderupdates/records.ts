@@ -71,7 +71,7 @@ export interface SlTargetRecord {
   qty?: SlTargetQtyCode | null;
   /** When the level before this one was hit, in milliseconds since 1970. Its exit may still be owed. */
   armedAfter?: number;
-  /** Units that the level before leaves of the position. If the family trades alone, the primary's does not tell. */
+  /** Units that the earlier level's exit leaves. If the family trades alone, the primary's position does not tell. */
   leaves?: number;
   /** Price from which the next trailing step is measured. */
   slAnchorPrice?: number;

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// The trader closes a position, or a part of it, while one to three of its levels are passed, each drawn from its seed. In
-// the end nothing is left of it, or a standing notice says so, and no account has been turned round.
+// The trader closes a position, or a part of it, while one to three of its levels are passed, each drawn from its seed.
+// In the end nothing is left of it, or a standing notice says so, and no account has been turned round.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
 import { LIVE_KINDS } from '../orderupdates/testing/liveAccounts';

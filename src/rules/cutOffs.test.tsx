@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// The trader or a level trades, pages end at the worst moment, and slow brokers answer the next one, each drawn from its
-// seed. In the end every account holds what the trade should leave, or a later page has named it.
+// The trader or a level trades, pages end at the worst moment, and slow brokers answer the next one, each drawn from
+// its seed. In the end every account holds what the trade should leave, or a later page has named it.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/common/page';

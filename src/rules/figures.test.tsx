@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-// Short days of trades, each drawn from its seed, on which the figures on the screen are held against the brokers' fills.
+// Short days of trades, each drawn from its seed, on which the figures on the screen are compared with the brokers'
+// fills.
 // SEEDS=1-100 or SEEDS=7,19 chooses the days.
 import { expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';

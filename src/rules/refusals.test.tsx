@@ -46,7 +46,8 @@ for (const seed of chosenSeeds(
     await pass(5000, () => asked.some(({ length }) => length > 0));
     await pass(at);
 
-    // The copy of a fill may be on its way. Where brokers tell of it out of turn the program closes that part itself, later.
+    // The copy of a fill may be on its way. Where brokers tell of the fill out of turn, the program closes that part
+    // itself, later.
     if (plan.isDirectCopy)
       await pass(
         plan.opening.habit ? LONGEST_PAUSE_MS : 2500,

@@ -72,8 +72,8 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
   const logIn = (credentials: Credentials) => run(() => attempt(credentials).finally(deleteMtmDatabase));
   const isLoggingIn = isBusy || isLoggingInByCode || isLeaving;
   /**
-   * Called when the user leaves. One who has called off his login at the broker would pass for signed in, without
-   * sessions.
+   * Forgets the access token when the user leaves this screen. With it, a user who has called off his login at the
+   * broker would pass for signed in, without sessions.
    */
   const giveUp = () => {
     if (!isLoggingIn) removeLocalStorageData(storedAccessToken);

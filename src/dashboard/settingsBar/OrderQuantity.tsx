@@ -17,7 +17,7 @@ export const OrderQuantity = () => {
   const isAllowed = useQuantityLimit();
   const lot = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry).LotSize;
 
-  /** Null while the user is not typing. The field then shows the quantity that orders take. */
+  /** Null until the user types, and again once he has left the field: then it shows the quantity that orders take. */
   const [typed, setTyped] = useState<string | null>(null);
   const waiting = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(waiting.current), []);

@@ -7,7 +7,7 @@ import { untilToday } from '../untilToday';
 
 /**
  * Makes the server feed send open interest and equilibrium prices of the selected underlying: at once while the chain
- * shows open interest, otherwise from the beginning of the closing session.
+ * shows open interest, otherwise from 15:15, in time for the closing session.
  */
 export const useServerFeedSubscription = (): void => {
   const { isConnected, sendMessage } = useWebSocketContext();

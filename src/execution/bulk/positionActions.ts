@@ -92,7 +92,7 @@ export const selectedPositions = (
     : rows.filter((row) => selection.has(normalized(row.tradingSymbol)));
 };
 
-/** Whole lots that an exit can close. If their size is unknown, the placement core refuses the order and says so. */
+/** Units that an exit can close, in whole lots. Without a lot size the placement core refuses the order and says so. */
 const closable = (row: Position, lotSize: number): number => {
   const size = Math.abs(row.netQuantity);
   return size - (size % (lotSize || 1));

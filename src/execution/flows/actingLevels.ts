@@ -20,8 +20,9 @@ import { claimDebt } from './payExits';
 /** A level, or a rule, whose exit is decided. Its record stands until the exit is paid. */
 export interface ActingLevel extends ExitWishes {
   /**
-   * Called once any account owes the exit: from then on another level may protect what the exit leaves. Answers whether
-   * another level has taken the place of this one, and acts by itself.
+   * Called once the primary owes the exit, or any account where the primary takes no orders: from then on another level
+   * may protect what the exit leaves. Answers whether another level has taken the place of this one, and acts by
+   * itself.
    */
   whenOwed?: (isResumed: boolean) => boolean;
   /** Ends the level, or arms it again, once it is known whether the primary has paid. */

@@ -53,7 +53,7 @@ export const priceLineOpened = (): void => {
   sentAnew();
 };
 
-/** The catching up waits until the line is back, because a batch may still bring prices of the lost one. */
+/** Until the line is back, the feed's prices start no catching up: a batch may still bring some of the lost line. */
 export const priceLineLost = (): void => {
   state = 'lost';
 };

@@ -132,7 +132,10 @@ export class FamilyCopies {
     enqueueSnackbar(notice, { ...about, persist: true, key: `not-moved-${id}` });
   }
 
-  /** Whether the primary's positions show all that its orders have traded there: only then they tell what it keeps. */
+  /**
+   * Whether the primary's positions show all that its orders have traded on this side of the option. Only then do they
+   * tell what it keeps.
+   */
   #isShown({ tradingSymbol, side }: ReportedOrder): boolean {
     const { cache, account } = this.deskNow();
     const story = cache.getQueryData(positionsStoryKey(account.id))?.data;

@@ -46,7 +46,10 @@ export interface StreamMemory {
   missingSince: Map<TradingSymbol, number>;
   /** The positions from which the account's story was built. Fills that have come since are not in the story yet. */
   positionsOfStory?: unknown;
-  /** By the orders that the stream knows. Without a stream true: only a later answer can have shown the page more. */
+  /**
+   * Judged by the orders that the stream knows. Always true without a stream: if the page then knows of more trades
+   * than `positions` show, it can only have them from a later answer.
+   */
   lacksFill: LacksFill;
   /** How many units `positions` lack on one side of an option, whoever has ordered them. */
   unitsLacking: (positions: unknown, tradingSymbol: TradingSymbol, side: Side) => number;
@@ -86,7 +89,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
 };
 
 /**
- * Whether the event is the first to tell that the order has been filled, or has ended unfilled. The end is noted for
+ * Whether the event is the first to tell that the order has been filled, or has ended before that. The end is noted for
  * every order, because the account may become the primary, or its own orders may be copied from then on.
  */
 export const isFirstEnd = ({ filledOrders, endedOrders }: StreamMemory, order: ReportedOrder): boolean => {

@@ -50,7 +50,7 @@ const noteSeen = (cache: QueryClient, accountId: number, rows: readonly Position
 
 /**
  * Whether a position of the primary is closed for good, so that its levels end with it. What is traded in a day only
- * grows: a row with fewer trades than seen before is from a late list, and he may have opened it anew since.
+ * grows: a row with fewer trades than seen before is from a late list, and the position may be open again by now.
  */
 export const isClosed = (cache: QueryClient, accountId: number, row: PositionsStoryRow): boolean => {
   if (row.netQuantity !== 0) return false;

@@ -14,8 +14,8 @@ import type { TickPage } from '../ticks/tickPage';
 import { opposite } from './orderLegs';
 
 /**
- * How a rule hands its orders over, and then keeps still until the primary's positions show them. A rule does not wait
- * for the family, since the broker of a family account may be silent for long.
+ * How a rule hands its orders over, and then keeps still until the primary's positions show them. It does not wait for
+ * those of the family, since the broker of a family account may be silent for long.
  */
 
 /** When a rule whose orders nobody has taken acts again: a broker that refuses everything must not be flooded. */

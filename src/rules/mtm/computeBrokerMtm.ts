@@ -28,7 +28,7 @@ export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>
 const isOfDayBefore = ({ tradingDay = utcDay() }: PositionsStory): boolean =>
   tradingHours() === 'within' && tradingDay !== utcDay();
 
-/** What the day before has left open. What was closed then no longer counts, and would pass the limits of today. */
+/** What the day before has left open, without what was closed then: that result could pass the limits of today. */
 const carriedIn = (rows: PositionsStoryRow[]): PositionsStoryRow[] =>
   rows
     .filter(({ netQuantity }) => netQuantity !== 0)

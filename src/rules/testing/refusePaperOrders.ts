@@ -1,7 +1,7 @@
 import type { Sandbox } from '../../../sandbox';
 import { Refusal } from '../../../sandbox/refusal';
 
-/** The service answers late, as the trader sees an order as executed until it is refused. Returns what ends that. */
+/** Lets the service refuse paper orders late: until then, they look executed to the trader. Returns what ends that. */
 export const refusePaperOrders = (
   { accountService: { store }, faults }: Sandbox,
   { isRefused = () => true, delay }: { isRefused?: () => boolean; delay: () => number },

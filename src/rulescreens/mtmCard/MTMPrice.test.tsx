@@ -130,7 +130,7 @@ describe('a trailing stop loss', () => {
     act(() => changeMtmRecord(page.cache, 'SL', { value, isManual: true, trailing: true }));
   const record = () => page.cache.getQueryData(mtmSlTargetKey('SL'));
   const stopLoss = () => Number(record()?.value);
-  /** Waits between two gains: the first one only anchors the stop loss, which would take both at once for that one. */
+  /** Gains twice, and waits in between: the first gain only anchors the stop loss, and so would two gains at once. */
   const gainTwice = async () => {
     for (const NIFTY of [24_480, 24_470]) {
       const high = record()?.highestMtmSeen;

@@ -106,7 +106,10 @@ export interface ExitOfPrimary {
    * family. A primary that takes no orders tells nothing of that.
    */
   isLast: boolean;
-  /** Units that the exit closes at the primary itself. An account whose positions have never been read goes by them. */
+  /**
+   * The most units that the exit can close at the primary itself. An account whose positions have never been read
+   * closes no more than its share of them.
+   */
   quantity: number;
   /** The primary's exit waits at its broker, and may never fill. */
   isResting?: boolean;
@@ -286,7 +289,7 @@ export const planExit = (
   }
   const left = leftToClose(standing);
   const shown = standing.held + standing.entering;
-  // The last exit goes up to whole lots, as nothing has to stay.
+  // The last exit goes up to whole lots, even if the copy is below the account's minimum, as nothing has to stay.
   const copy = isLast && shown > 0 ? copyUp : rounded;
   const share = { copy, copyUp, rest: follows ? shareOf(atPrimary.rest) : undefined, isLast };
   const all = unitsToClose(left, share);

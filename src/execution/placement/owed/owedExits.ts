@@ -64,7 +64,10 @@ export interface OwedExit {
   exitId: string;
   /** The trader's name for the level or the rule. An exit by hand has none, and is not repeated at the primary. */
   name?: string;
-  /** Where the level stands, and how it was as it acted: so the next page finds it. Others are exits by hand there. */
+  /**
+   * Where the level stands, and how it was as it acted, so that the next page finds it. An exit without this counts as
+   * one by hand on the next page.
+   */
   level?: object;
   /** The rule that exits. Its next exit also closes what this one has failed to close. */
   rule?: string;

@@ -197,7 +197,7 @@ export class Flight {
     if (this.#shownBefore !== undefined) this.#shownBefore += units;
   }
 
-  /** Ends the flight. Its orders pass for filled, unless the books have told what was never filled. */
+  /** Ends the flight. Its orders pass for filled, unless `Landing` has noted how much of each order is unfilled. */
   end(isKnown: boolean, areTakenForFilled = true): void {
     this.books.changed?.();
     const ordered = this.#ordered;

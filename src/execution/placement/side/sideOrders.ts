@@ -542,7 +542,8 @@ export class SideOrders {
   #reported({ id, quantity, state }: OrderReport): TrackedOrder | undefined {
     const isWhole = (order: TrackedOrder) => !cannotFill(order) && order.open === quantity;
     const known = this.day.find(id);
-    // Before the ids were known, this order took the report of another one of its size. That one gets its own.
+    // Before the ids were known, this order took the report of another one of its size. So this order's own report now
+    // goes to that one.
     if (known)
       return known.open < known.quantity && !known.endedAt ? this.#flight.orders.find(isWhole) : known;
     const isOlder = (order: TrackedOrder) => order.id === '' && order.endedAt && isWhole(order);

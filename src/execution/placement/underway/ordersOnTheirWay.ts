@@ -52,8 +52,8 @@ export const settleOrders = (cache: QueryClient, accountId: number): void => {
 };
 
 /**
- * To be called for an exit of everything. Entries that have been decided by now never leave, and no sale follows the
- * exit of a price rule. What is ordered afterwards is left alone. Answers the options whose entries are called off.
+ * To be called for an exit of everything. Entries that have not left yet never leave, and no sale follows the exit of a
+ * price rule. What is ordered afterwards is left alone. Answers the options whose entries are called off.
  */
 export const callOffEntries = (
   cache: QueryClient,

@@ -35,7 +35,7 @@ type Strikes = Record<OptionType, number>;
 interface Adjustment {
   orders: OrderLeg[];
   logContext: LogContext;
-  /** The delta that the orders are expected to leave. */
+  /** The delta that the simulation has reached. Spreads that `maxQty` has cut leave another one. */
   result: number;
   isRoll?: boolean;
   /** Set when no number of spreads reaches the target, and the rule has no largest quantity. */

@@ -69,7 +69,7 @@ export const usePriceRuleKeeping = (): void => {
   useWhenChanged([story], () => {
     if (!story) return;
     const book = bookNow();
-    // Fired rules end here, too: a closed option may not trade for a while, and on paper the new strike is unsold.
+    // Fired rules end here, too: a closed option may not trade for a while, and on paper this sells the new strike.
     for (const row of book.positions) finishPriceRules(row, pageNow());
     followShorts(rows, book);
   });

@@ -237,8 +237,8 @@ export const open = (address?: Address) => ({
   exitShare: (exitQty: number) => void trades.exitShare({ exitQty, logContext: {} }),
   setMtmTarget,
   /**
-   * The value is a price of the option, points of the index above its present value, or the loss from now on. `qty` says in
-   * the words of the level's cell what it closes.
+   * The value is a price of the option, points of the index above its present value, or the loss from now on. `qty`
+   * says in the words of the level's cell what it closes.
    */
   setLevel: (
     kind: Exclude<LevelKind, 'scheduled exit'>,
