@@ -1,4 +1,4 @@
-export { isRuleActive } from './armed/countArmed';
+export { isRuleActive, nameArmed } from './armed/countArmed';
 export { endingText, leftOpenText, shiftText } from './armed/endingTexts';
 export { newPrimaryText } from './armed/newPrimary';
 export { endedByPaper, tellWhatPaperEnded, tellWhenLive, toPaperText } from './armed/toPaper';
@@ -114,7 +114,6 @@ export {
 } from './ruleEntries';
 export { atmEntryRules, multilegRules, pairRules, timeBasedEntryRules } from './ruleLists';
 export { beginWithRulesOfMode } from './rulesOfMode';
-export { hasStopLosses } from './stopOrders/hasStopLosses';
 export { useStopOrderRelease, useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
 export { forEachIndex, payoffLegs } from './ticks/satelliteWindows';
 export { TickRules } from './ticks/TickRules';

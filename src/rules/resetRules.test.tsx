@@ -25,6 +25,7 @@ import {
   storedTimeBasedEntryRules,
   timeBasedEntryRulesKey,
 } from '../rules';
+import { writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
 import { nameHedges, waitsFor } from './engines/heldBackBy';
 import {
   clearPrimaryAccountRules,
@@ -33,6 +34,7 @@ import {
   handleResetActiveRules,
 } from './resetRules';
 import { useTimeRule } from './ruleEntries';
+import { storedAutoDeltaRule } from './storedKeys';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 
@@ -160,8 +162,11 @@ it('leaves the next primary account nothing of what trails or acts while the pag
   moveStopLoss(cache, 42, { value: '130.00', trailing: true });
   writeSlTarget(cache, 'sl', 43, slRecord.data);
   setLocalStorageData(storedRollingRules(26000), [rule]);
+  writeAutoDeltaRule(cache, rule);
   dispatchEvent(new Event('pagehide'));
 
   for (const id of [42, 43]) expect(getStoredValue(storedSlTarget('sl', id))).toBeNull();
+  expect(getStoredValue(storedSpotWiseSlTarget)).toBeNull();
   expect(getStoredValue(storedRollingRules(26000))).toBeNull();
+  expect(getStoredValue(storedAutoDeltaRule)).toBeNull();
 });

@@ -77,8 +77,7 @@ const deletions: Record<RuleKind, Deletion> = {
   Rolling: deletingAll(storedRollingRules),
   Straddle: deletingAll(storedStraddleRules),
   Strangle: deletingAll(storedStrangleRules),
-  // The auto delta rule outlives a change of the primary account. Whoever ends the rule uses `writeAutoDeltaRule`.
-  AutoDelta: () => {},
+  AutoDelta: deleting(storedAutoDeltaRule),
   PriceCheck: isNotStored,
   PriceAction: isNotStored,
   PriceDiff: isNotStored,
@@ -89,9 +88,12 @@ const positionDeletions = (['target', 'sl'] as const).map((kind) =>
   deletingAll((id) => storedSlTarget(kind, id)),
 );
 
-/** Deletes the stored rules, and the stop losses and targets of the positions where asked to. */
+/** Deletes the stored rules and, where asked to, all stop losses and targets of the positions. */
 const removeQueryData = (withSlTarget: boolean): void => {
-  if (withSlTarget) for (const deleteAll of positionDeletions) deleteAll();
+  if (withSlTarget) {
+    for (const deleteAll of positionDeletions) deleteAll();
+    removeLocalStorageData(storedSpotWiseSlTarget);
+  }
   for (const deleteRules of Object.values(deletions)) deleteRules();
   removeLocalStorageData(storedRuleDescriptions);
 };
@@ -112,7 +114,6 @@ export const clearRulesOfTradingMode = (cache: QueryClient): void => {
   removeAtmLevels(cache);
   writeAutoDeltaRule(cache, null);
   cache.setQueryData(spotWiseSlTargetKey, { data: [] });
-  removeLocalStorageData(storedSpotWiseSlTarget);
   // The next page begins in the mode that the trader has chosen here.
   removeLocalStorageData(storedRulesMode);
 };
@@ -124,8 +125,6 @@ export const removeStoredRules = (): void => {
     removeLocalStorageData(storedMtmSlTarget(kind));
     removeLocalStorageData(storedAtmSlTarget(kind));
   }
-  removeLocalStorageData(storedAutoDeltaRule);
-  removeLocalStorageData(storedSpotWiseSlTarget);
 };
 
 /**

@@ -12,7 +12,7 @@ import {
   useUpdateMultipleBroker,
 } from '../../execution/page';
 import { type BrokerAccount, primaryBrokerKey, primaryOf, takesPart } from '../../model';
-import { clearPrimaryAccountRules, hasStopLosses, useStopOrderRelease } from '../../rules/page';
+import { clearPrimaryAccountRules, nameArmed, useStopOrderRelease } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { useBrokerDelete } from '../../shell/account/page';
 import { tellAfterReload } from '../../ui/page';
@@ -76,7 +76,7 @@ export const useAccountChanges = (watched: Watched) => {
     }
     if (!isTradedOn(account)) {
       const notice = 'The stop losses were cleared: another account is the primary now.';
-      if (hasStopLosses(cache)) tellAfterReload(notice, { variant: 'warning', persist: true });
+      if (nameArmed(cache, ['stopLosses'])) tellAfterReload(notice, { variant: 'warning', persist: true });
       clearPrimaryAccountRules(cache);
     }
     location.reload();
