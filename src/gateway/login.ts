@@ -14,7 +14,7 @@ import {
   xtsMarketLogin,
 } from './brokers/xts';
 import { zerodhaSessionToken } from './brokers/zerodha';
-import { isUnanswered } from './loginCall';
+import { lackOfAnswer } from './loginCall';
 import {
   checkGreekLoginError,
   checkLoginError,
@@ -135,7 +135,7 @@ const logIn = async (account: AccountToLogIn): Promise<LoginResult | LoginError>
       isError: true,
       message: wordsOf(failure),
       error: failure,
-      isUnanswered: isUnanswered(failure),
+      ...lackOfAnswer(failure),
     };
   }
 };

@@ -3,7 +3,7 @@ import type { AccountToLogIn } from './brokers/adapter';
 import { LOGIN_TIMEOUT } from './brokers/fields';
 import { HttpFailure } from './httpFailure';
 import { maskRepeated } from './maskSecrets';
-import type { HttpReply, HttpRequest } from './records';
+import type { HttpReply, HttpRequest, LoginError } from './records';
 import { parseBody } from './replyBody';
 import { createProxyAgent, isSuccess, statusMessage } from './requestCore';
 import { outside } from './surroundings';
@@ -21,14 +21,19 @@ export class RefusedLogin extends Error {
 }
 
 /** With these statuses a server in front of the broker's own says that it is away. No wrong password gives them. */
-const BROKER_AWAY = [502, 503, 504];
+const BROKER_AWAY = [502, 503];
+/** With this one it says that the broker has the login, but is slow. */
+const BROKER_SLOW = 504;
 
-/** Whether the broker has given no whole reply to a login. He may still have opened a session. */
-export const isUnanswered = (failure: unknown): boolean => {
-  const { isError, statusCode, error } = catchErrors(failure);
+/** What a failed login tells of a broker who has not answered it himself. */
+export const lackOfAnswer = (failure: unknown): Pick<LoginError, 'isUnanswered' | 'isAway'> => {
+  const { isError, statusCode, error, notSent } = catchErrors(failure);
   const status = failure instanceof RefusedLogin ? failure.status : statusCode;
-  if (status) return BROKER_AWAY.includes(status);
-  return failure instanceof HttpFailure || (isError === true && !error);
+  const hasNoReply = !status && (failure instanceof HttpFailure || (isError === true && !error));
+  const isAway = status
+    ? BROKER_AWAY.includes(status)
+    : notSent === true || (failure instanceof HttpFailure && failure.notSent);
+  return { isUnanswered: isAway || status === BROKER_SLOW || hasNoReply, isAway };
 };
 
 /** Sends the login of a broker that wants special headers for it. The call writes no log line. */

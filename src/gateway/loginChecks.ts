@@ -8,6 +8,7 @@ export type ReplyChecker = (reply: LoginReply | undefined) => LoginError | undef
 interface Refusal {
   isError?: boolean;
   isUnanswered?: boolean;
+  isAway?: boolean;
   type?: string;
   status?: unknown;
   result?: { message?: string };
@@ -27,7 +28,8 @@ const checker =
     const isSession = typeof reply === 'object' && !reply.isError && !isRefusal(reply);
     if (isSession) return undefined;
     const message = String(reasons(reply).find(Boolean) ?? 'An error occurred');
-    return { isError: true, message, error: reply, isUnanswered: reply.isUnanswered };
+    const { isUnanswered, isAway } = reply;
+    return { isError: true, message, error: reply, isUnanswered, isAway };
   };
 
 export const checkLoginError = checker(

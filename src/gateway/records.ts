@@ -17,6 +17,8 @@ export interface LoginError {
   error?: unknown;
   /** No whole reply came. The broker may still have opened a session, and thereby ended the earlier one. */
   isUnanswered?: boolean;
+  /** Nor has the login reached the broker: it was not sent, or a server in front of his own has said that it is away. */
+  isAway?: boolean;
 }
 
 /** An order in words that every broker's adapter understands. */

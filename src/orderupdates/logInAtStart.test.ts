@@ -16,6 +16,8 @@ interface Start {
   account: string;
   service: string;
   fault: Fault;
+  /** The account has no session that still works, as in the morning. */
+  isFirst?: boolean;
   /** Seconds after which the page has to begin at the latest. */
   within: number;
   begins: 'with the session of before' | 'with the new session';
@@ -36,12 +38,15 @@ it.each<Start>([
     ...{ within: 5, begins: 'with the new session' },
   },
   // The gateway of a busy server has answered in the server's place.
-  ...['Kotak', 'Greek'].map(
-    (account): Start => ({
-      ...{ account, service: account.toLowerCase(), within: 3, begins: 'with the new session' },
-      fault: { kind: 'refuse', on: /Validate|sessiontoken/, status: 503, times: 1 },
-    }),
-  ),
+  ...['Kotak', 'Greek'].flatMap((account): Start[] => {
+    const fault = { kind: 'refuse', on: /Validate|sessiontoken/, status: 503, times: 1 } as const;
+    const start = { account, service: account.toLowerCase(), fault, within: 3 };
+    return [
+      { ...start, isFirst: true, begins: 'with the new session' },
+      // A later login would end it while the page trades.
+      { ...start, begins: 'with the session of before' },
+    ];
+  }),
   {
     ...{
       account: 'multitrade',
@@ -52,7 +57,7 @@ it.each<Start>([
   },
 ])(
   'begins $begins while $service is at fault ($fault.kind)',
-  async ({ account, service, fault, within, begins }) => {
+  async ({ account, service, fault, isFirst, within, begins }) => {
     const sandbox = await openSandbox();
     onTestFinished(() => sandbox.stop());
     onTestFinished(forgetSessions);
@@ -63,14 +68,17 @@ it.each<Start>([
     });
     setLocalStorageData(storedAccessToken, access_token);
     const former = brokercredentials.filter(({ tag, brokerName }) => [tag, brokerName].includes(account));
+    // Each login ends the session before.
+    if (isFirst) sandbox.exchange.login(sandbox.exchange.account(former[0]!.client_code!));
     sandbox.faults.set(service, fault);
 
     const start = performance.now();
-    const [primary] = await logInAtStart(former, new QueryClient());
+    const accounts = await logInAtStart(former, new QueryClient());
     expect(performance.now() - start).toBeLessThan(within * 1000);
-    const isKept = sessionOf(primary!) === sessionOf(former[0]!);
+    const present = accounts.find(({ id }) => id === former[0]!.id)!;
+    const isKept = sessionOf(present) === sessionOf(former[0]!);
     expect(isKept).toBe(begins === 'with the session of before');
-    const client = sandbox.exchange.account(primary!.client_code!);
-    expect(sessionOf(primary!)).toContain(sandbox.exchange.tradingSession(client)?.token);
+    const client = sandbox.exchange.account(present.client_code!);
+    expect(sessionOf(present)).toContain(sandbox.exchange.tradingSession(client)?.token);
   },
 );

@@ -8,6 +8,7 @@ import {
 import { type BrokerAccount, pause, primaryOf } from '../model';
 import { withNewSession } from '../shell/gateway/page';
 import { fetchBrokerPositions } from './positions/fetchPositions';
+import { isSessionRefused } from './sessionWatch';
 
 const PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 500;
@@ -39,7 +40,7 @@ export const logInAtStart = async (
     if (!isBeingLoggedIn(primary)) return;
     await Promise.race([openSession(primary), isKeptSessionGood(primary), pause(LONGEST_WAIT_MS)]);
   };
-  const restored = createMultipleBrokerCredentials(accountsToLogIn(all), cache);
+  const restored = createMultipleBrokerCredentials(accountsToLogIn(all), cache, isSessionRefused);
   const saved = await Promise.race([restored, beginWithoutTheLate()]);
   return (saved?.length ? saved : all).map(withNewSession);
 };

@@ -33,6 +33,7 @@ export {
 export { useUpdatedStraddle } from './positions/updatedStraddle';
 export { registerPrimaryFillHandler } from './primaryFills';
 export type { SlTargetKind } from './records';
+export { isSessionRefused } from './sessionWatch';
 export { isRefusedStopLoss, placeStopLossOrder } from './stopLossOrder';
 export { xtsFormat } from './streams/xtsFormat';
 export { settleUncopiedFills } from './uncopiedFills';

@@ -23,7 +23,7 @@ const endedText = (account: BrokerAccount): string => {
 };
 
 /** Whether the broker refuses the account; nothing when he has not answered. */
-const isRefused = async (account: BrokerAccount): Promise<boolean | undefined> => {
+export const isSessionRefused = async (account: BrokerAccount): Promise<boolean | undefined> => {
   let reply: ApiReply;
   try {
     reply = await within(PATIENCE_MS, loadOrderBook(account));
@@ -50,7 +50,7 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   const look = async () => {
     isLooking = true;
     hasAnswered = false;
-    const refused = await isRefused(account);
+    const refused = await isSessionRefused(account);
     isLooking = false;
     lookedAt = performance.now();
     if (isOver) return;

@@ -25,6 +25,20 @@ await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
 prepareDays();
 playMoments({
+  'a stop loss acts at once though the next login of the primary has been put off': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+    happens: async (play) => {
+      const end = play.fail(PRIMARY, { kind: 'refuse', on: /user\/session|hostlookup/, status: 503 });
+      await play.reload();
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(8000);
+      end();
+      // A login would end the session with which the page trades, and its answer would not come.
+      play.fail(PRIMARY, { kind: 'late', on: /user\/session/, delay: 60_000 });
+      await pass(10_000);
+      passLevel(play, 'stop loss');
+    },
+  },
   'a family account buys a lot of the hedge also where its share is less': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 0.5 }],
     settings: { is_hedge: 1, hedge_interval: 4, sell_multiplier: 2 },

@@ -6,7 +6,14 @@ import type { AccountLogin } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
 import { ownId } from '../../shell/gateway/page';
 import { nextPause } from '../nextPause';
-import { isUnsaved, noteSaved, type OpenedSession, openedSessions, openSession } from './sessions';
+import {
+  isUnsaved,
+  noteSaved,
+  type OpenedSession,
+  openedSessions,
+  openSession,
+  type SessionCheck,
+} from './sessions';
 
 /**
  * Logs accounts in at their brokers, all at once, and saves the new sessions together. An account that cannot log in
@@ -16,8 +23,9 @@ import { isUnsaved, noteSaved, type OpenedSession, openedSessions, openSession }
 export const createMultipleBrokerCredentials = async (
   accounts: readonly BrokerAccount[],
   cache: QueryClient,
+  isRefused?: SessionCheck,
 ): Promise<BrokerAccount[]> => {
-  await Promise.all(accounts.map(openSession));
+  await Promise.all(accounts.map((account) => openSession(account, isRefused)));
   return saveSessions(cache);
 };
 

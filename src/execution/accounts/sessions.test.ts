@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import {
   applyDeploymentSettings,
   type BrokerAccount,
@@ -13,7 +13,14 @@ import type { IpcBridge } from '../../shell/bridge/page';
 import { withNewSession } from '../../shell/gateway/page';
 import { createBroker } from './brokerAccounts';
 import { createMultipleBrokerCredentials } from './saveSessions';
-import { isBeingLoggedIn, isLoggedInByReload, isSessionUnsaved, refusedLoginOf } from './sessions';
+import {
+  forgetSessions,
+  isBeingLoggedIn,
+  isLoggedInByReload,
+  isSessionUnsaved,
+  openSession,
+  refusedLoginOf,
+} from './sessions';
 
 const account = (id: number): BrokerAccount => ({ id, brokerName: 'xts', brokerServer: `server ${id}` });
 
@@ -95,6 +102,29 @@ it('asks a broker that has not answered once more, and no other', async () => {
   const asked = invoke.mock.calls.slice(0, -1).map(([, { id }]) => id);
   expect(asked).toEqual([5, 6, 5]);
   expect(invoke.mock.lastCall?.[1].reqPayload.raw_datas).toHaveLength(2);
+});
+
+const putOff = { isError: true, message: 'Service Unavailable', isUnanswered: true, isAway: true };
+
+it.each<[string, time: string, first: object, refused: (boolean | undefined)[], logins: number]>([
+  ['keeps a session that works', '10:00', putOff, [false], 1],
+  ['replaces one that the broker refuses', '10:00', putOff, [true, true], 2],
+  ['keeps one that was refused once only', '10:00', putOff, [true, false], 1],
+  ['leaves it alone until the broker tells', '10:00', putOff, [undefined, false], 1],
+  ['replaces one that gets no answer at all', '10:00', putOff, Array(5).fill(undefined), 2],
+  ['replaces that of the day before ahead of the opening', '08:31', putOff, [], 2],
+  ['goes on after a time-out, as the broker may end it yet', '10:00', { ...putOff, isAway: false }, [], 2],
+])('behind a busy gateway it %s', async (_, time, first, refused, logins) => {
+  vi.useFakeTimers({ now: new Date(`2026-08-10T${time}:00`) });
+  onTestFinished(() => void vi.useRealTimers());
+  onTestFinished(forgetSessions);
+  invoke.mockResolvedValue(session).mockResolvedValueOnce(first);
+  const kept = { ...account(80), token: { interactive_token: 'kept' } };
+  const login = openSession(kept, async () => refused.shift());
+  await vi.runAllTimersAsync();
+  expect(await login).not.toHaveProperty('isError');
+  expect([invoke.mock.calls.length, refused]).toEqual([logins, []]);
+  expect(isSessionUnsaved(kept)).toBe(logins > 1);
 });
 
 it('saves no late session over the one that the trader has opened by hand meanwhile', async () => {

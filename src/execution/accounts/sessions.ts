@@ -1,4 +1,5 @@
 import { catchErrors, isRefusal, isWebServer, type LoginError, type LoginResult } from '../../gateway';
+import { isMarketOpen } from '../../marketdata/page';
 import { type BrokerAccount, pause, takesPart } from '../../model';
 import { askBroker, forgetNewSessions, noteNewSession, ownId } from '../../shell/gateway/page';
 import { nextPause } from '../nextPause';
@@ -66,11 +67,17 @@ export const forgetSessions = (): void => {
   forgetNewSessions();
 };
 
+/** Whether the broker refuses the account with its old session; nothing while he does not answer. */
+export type SessionCheck = (account: BrokerAccount) => Promise<boolean | undefined>;
+
 /** Logs an account in at its broker. Never rejects. */
-export const openSession = (account: BrokerAccount): Promise<LoginResult | LoginError> => {
+export const openSession = (
+  account: BrokerAccount,
+  isRefused: SessionCheck = async () => true,
+): Promise<LoginResult | LoginError> => {
   const present = openings.get(ownId(account));
   if (present) return present.answer;
-  const answer = logIn(account, () => isUnsaved(opening)).then((login) => {
+  const answer = logIn(account, () => isUnsaved(opening), isRefused).then((login) => {
     if (isUnsaved(opening)) noteAnswer(opening, login);
     return login;
   });
@@ -79,17 +86,47 @@ export const openSession = (account: BrokerAccount): Promise<LoginResult | Login
   return answer;
 };
 
-/** Asks until the broker answers: the old session may have ended in any case, and only an answer tells which counts. */
+/**
+ * Asks until the broker answers: the old session may have ended in any case, and only an answer tells which counts. Where
+ * no login has reached him, a session that still works is kept in trading hours: the page trades with it by now.
+ */
 const logIn = async (
   account: BrokerAccount,
   isWanted: () => boolean,
-  wait = 0,
+  isRefused: SessionCheck,
 ): Promise<LoginResult | LoginError> => {
-  const request = { ...account, is_preload: true };
-  const login = await askBroker('fetchInteractiveLogin', request).catch(failedLogin);
-  if (!('isError' in login && login.isUnanswered)) return login;
-  await pause(wait);
-  return isWanted() ? logIn(account, isWanted, nextPause(wait)) : login;
+  let mayBeOpened = false;
+  for (let wait = 0; ; wait = nextPause(wait)) {
+    const login = await askBroker('fetchInteractiveLogin', { ...account, is_preload: true }).catch(
+      failedLogin,
+    );
+    if (!('isError' in login && login.isUnanswered)) return login;
+    mayBeOpened ||= !login.isAway;
+    await pause(wait);
+    const isKept = !mayBeOpened && isMarketOpen() && !(await hasEnded(account, isRefused));
+    if (!isWanted()) return login;
+    if (!isKept) continue;
+    dropOpening(account.id);
+    return { user_session: {}, token_Data: {} };
+  }
+};
+
+const LOOKS = 5;
+const LOOK_AGAIN_MS = 1000;
+
+/**
+ * Whether the old session has ended. A single refusal may only mean that the broker was asked too much in that second,
+ * and a session that gets no answer for long is of no use either.
+ */
+const hasEnded = async (account: BrokerAccount, isSessionRefused: SessionCheck): Promise<boolean> => {
+  let refusals = 0;
+  for (let look = 0; look < LOOKS && refusals < 2 && account.token?.interactive_token; look++) {
+    if (look > 0) await pause(LOOK_AGAIN_MS);
+    const isRefused = await isSessionRefused(account);
+    if (isRefused === false) return false;
+    if (isRefused) refusals += 1;
+  }
+  return true;
 };
 
 const noteAnswer = (opening: Opening, login: LoginResult | LoginError): void => {

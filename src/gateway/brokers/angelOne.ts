@@ -1,5 +1,5 @@
 import { type BrokerAccount, deployment, shortenOrderTag } from '../../model';
-import { isUnanswered, postLogin, type RefusedLogin } from '../loginCall';
+import { lackOfAnswer, postLogin, type RefusedLogin } from '../loginCall';
 import { isSuccess, statusMessage } from '../requestCore';
 import { log, outside } from '../surroundings';
 import type { AccountToLogIn, BrokerAdapter, LoginReply } from './adapter';
@@ -152,7 +152,7 @@ const openSession = async (account: AccountToLogIn, request: SessionRequest): Pr
     return {
       isError: true,
       error: (reply as AngelOneReply | undefined)?.message || message || request.failed,
-      isUnanswered: isUnanswered(failure),
+      ...lackOfAnswer(failure),
     };
   }
 };

@@ -1,5 +1,5 @@
 import { deployment, shortenOrderTag } from '../../model';
-import { isUnanswered, postLogin } from '../loginCall';
+import { lackOfAnswer, postLogin } from '../loginCall';
 import { log } from '../surroundings';
 import type { AccountToLogIn, BrokerAdapter, LoginReply } from './adapter';
 import { hasLimit, isAtBse, sideOf, text } from './fields';
@@ -117,7 +117,7 @@ export const kambalaLogin = async (account: AccountToLogIn): Promise<LoginReply>
       isError: true,
       message: reply?.emsg || message || 'Kambala login error',
       error: reply ?? message,
-      isUnanswered: isUnanswered(failure),
+      ...lackOfAnswer(failure),
     };
   }
 };

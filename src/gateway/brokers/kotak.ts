@@ -1,5 +1,5 @@
 import { deployment, shortenOrderTag } from '../../model';
-import { isUnanswered, postLogin } from '../loginCall';
+import { lackOfAnswer, postLogin } from '../loginCall';
 import { oneTimeCode } from '../oneTimeCode';
 import { log } from '../surroundings';
 import type { AccountToLogIn, BrokerAdapter, LoginReply } from './adapter';
@@ -133,6 +133,6 @@ const failedStep = (lead: string, failure: unknown): LoginReply => {
     isError: true,
     message: reply?.error?.[0]?.message || `${lead}${reply?.message || message}`,
     error: reply ?? message,
-    isUnanswered: isUnanswered(failure),
+    ...lackOfAnswer(failure),
   };
 };

@@ -1,5 +1,5 @@
 import { type BrokerAccount, deployment, isOn, shortenOrderTag } from '../../model';
-import { isRefusal } from '../brokerReplies';
+import { catchErrors, isRefusal } from '../brokerReplies';
 import type { GatewayRequests } from '../channels';
 import { maskSecrets } from '../maskSecrets';
 import { callAPI } from '../requestCore';
@@ -144,8 +144,11 @@ export const xtsInteractiveLogin = async (
     proxyConfig,
     timeout: LOGIN_TIMEOUT,
   }).catch((refusal) => {
-    // Where the lookup was too busy, or not reached, its own address has refused the session, and not the broker.
-    throw failure && !isRefusal(failure) ? failure : refusal;
+    // Where the lookup was too busy, or not reached, its own address was asked for the session, and opens none. Only an
+    // account that names its trading address itself hears the broker there, in the form of every XTS answer.
+    const { statusCode, errorData } = catchErrors(refusal);
+    const isOfOther = statusCode !== undefined && errorData?.type !== 'error';
+    throw isOfOther && failure && !isRefusal(failure) ? failure : refusal;
   });
   if (reply.type === 'success') {
     reply.token_Data = {

@@ -9,6 +9,7 @@ import {
   useUpdateBroker,
 } from '../../execution/page';
 import { accountLabel, type BrokerAccount } from '../../model';
+import { isSessionRefused } from '../../orderupdates/page';
 import type { AccountChange } from '../../shell/account';
 import { ownId } from '../../shell/gateway/page';
 import { accountsOf } from './family';
@@ -41,7 +42,7 @@ export const useLogInAccount = (): LogInAccount => {
   return async (account) => {
     // The new session ends the old one, and its lines with it.
     markBrokerEnableTriggered(cache);
-    const login = await openSession(account);
+    const login = await openSession(account, isSessionRefused);
     if ('isError' in login) {
       const notice = `Not logged in. Generate its token: ${login.message}`;
       // The key names the account, since other accounts may have to say the same.

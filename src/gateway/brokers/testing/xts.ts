@@ -243,6 +243,21 @@ export const xts: WireData = {
       ],
       answer: { isError: true, isUnanswered: true },
     },
+    {
+      name: 'a login with wrong keys at a trading address that answers no lookup',
+      call: 'fetchInteractiveLogin',
+      account: { ...login, role: 'secondary' },
+      sent: [
+        { ...lookup('https://ajmera.test:3000/hostlookup', 'interactive_1.0.2'), status: 503 },
+        {
+          ...opened,
+          to: 'POST https://ajmera.test:3000/hostlookup/user/session',
+          status: 401,
+          reply: { type: 'error', description: 'Invalid appKey' },
+        },
+      ],
+      answer: { isError: true, message: 'Invalid appKey', isUnanswered: false },
+    },
     ...[{ status: 500 }, { reply: '<html>' }].map((failure) => ({
       name: `a login without prices after ${JSON.stringify(failure)}`,
       call: 'fetchInteractiveLogin' as const,
