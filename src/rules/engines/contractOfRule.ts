@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { contractOf, hasExpired, type TradingSymbol } from '../../model';
+import { contractOf, hasExpired, type PositionsStoryRow, type TradingSymbol } from '../../model';
 import { tellUntilClosed } from '../../ui/page';
 import type { RuleList } from '../ruleLists';
 import type { RuleMark } from '../ruleMark';
@@ -14,6 +14,13 @@ export const selectedContractName = (cache: QueryClient): string | undefined => 
 /** Whether a rule or a level belongs to the selected contract. One that was stored without a contract does. */
 export const isOfSelected = (cache: QueryClient, { contract }: { contract?: string }): boolean =>
   contract === undefined || contract === selectedContractName(cache);
+
+/** The positions in the contract of a rule. One that was stored without a contract belongs to the selected one. */
+export const rowsOfRule = (
+  cache: QueryClient,
+  { contract = selectedContractName(cache) }: { contract?: string },
+  rows: readonly PositionsStoryRow[],
+): PositionsStoryRow[] => rows.filter(({ tradingSymbol }) => contractOf(tradingSymbol) === contract);
 
 /** `expired` is the contract, or an option of it; `left` are the options that the rule has watched, still open. */
 export const tellExpired = (

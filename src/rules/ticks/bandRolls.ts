@@ -11,6 +11,7 @@ import {
 } from '../../model';
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
+import { isOfSelected, rowsOfRule } from '../engines/contractOfRule';
 import { heldBackBy } from '../engines/heldBackBy';
 import { readStrikeKey, storyOf } from '../engines/heldPositions';
 import {
@@ -19,15 +20,16 @@ import {
   bandKinds,
   breakOf,
   describeBandRule,
+  openLegsOf,
   rollNameOf,
   strikesOf,
 } from '../engines/rolling/bandRules';
 import { tellEnded } from '../engines/rolling/endedBandRules';
-import { rearmRolledRules } from '../engines/rolling/keepBandRules';
+import { hasMovedOn, rearmRolledRules } from '../engines/rolling/keepBandRules';
 import {
   armIfOverLimit,
-  endIfNotSelected,
   endIfRefused,
+  endNotSelected,
   endWithContract,
 } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
@@ -99,7 +101,12 @@ const rollBand = (broken: Break, page: TickPage): void => {
   const rows = storyOf(cache, primary.id);
   const selection = cache.getQueryData(navInsDataKey);
   if (!rows || !selection?.instrumentExpiry) return;
-  const orders = decideBandRoll(rule, direction, rows, selection);
+  const isMoving = hasMovedOn(cache, rule, rows);
+  const legs = openLegsOf(rule, isMoving ? rows : rowsOfRule(cache, rule, rows));
+  // Positions that come late are still to be rolled.
+  if (legs.length === 0) return;
+  const isDue = isMoving || isOfSelected(cache, rule);
+  const orders = isDue ? decideBandRoll(rule, direction, rows, selection) : [];
   const name = rollNameOf(kind, rule);
   const closed = rows.filter((row) =>
     orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
@@ -115,7 +122,7 @@ const rollBand = (broken: Break, page: TickPage): void => {
     });
   });
   if (orders.length > 0) void placeRoll(broken, orders, page);
-  else endIfNotSelected(broken, page);
+  else endNotSelected(broken, legs, page);
 };
 
 /** Rolls the straddles, then the strangles of an underlying whose price has left their band. */

@@ -93,7 +93,8 @@ test.each<{
 
 test('a stop loss by percent lies a tick from the price of a cheap hedge', () => {
   const settings: UserSettings = { predefined_sl: 10, sl_type: 'Percentage' };
-  expect(rearmedRecord('sl', positionOf(CALL, 65), 0.1, settings).value).toBe('0.05');
+  const stopLossAt = (price: number) => rearmedRecord('sl', positionOf(CALL, 65), price, settings).value;
+  expect([0.1, 0.05].map(stopLossAt)).toEqual(['0.05', '0.01']);
 });
 
 const follow = (net: number, record: SlTargetRecord, prices: number[], settings: UserSettings) =>

@@ -49,8 +49,10 @@ export const rearmedRecord = (
   const distance = Math.abs(setting(settings, isStopLoss ? 'predefined_sl' : 'predefined_target') ?? 0);
   if (!distance) return blankSlTarget;
   const isPercentage = setting(settings, isStopLoss ? 'sl_type' : 'target_type') === 'Percentage';
-  // A distance below one tick may be rounded away: a cheap option's level would lie on its price, and act at once.
-  const points = isPercentage ? Math.max((price * distance) / 100, DEFAULT_TICK_SIZE) : distance;
+  // A distance below one tick may be rounded away: a cheap option's level would lie on its price, and act at once. At the
+  // lowest price it lies a paisa above 0, from where it can trail.
+  const least = Math.min(DEFAULT_TICK_SIZE, price - 0.01);
+  const points = isPercentage ? Math.max((price * distance) / 100, least) : distance;
   const level = (price + (isSold(row) === isStopLoss ? points : -points)).toFixed(2);
   const value = Number(level) > 0 ? level : null;
   return {

@@ -1,4 +1,4 @@
-import { contractOf, type OptionType, type PositionsStoryRow, readSymbol } from '../../../model';
+import { type OptionType, type PositionsStoryRow, readSymbol } from '../../../model';
 import type { Direction } from '../../../orderupdates';
 import type { StraddleRule, StrangleRule, StrikeKey } from '../../records';
 import {
@@ -88,9 +88,6 @@ const areBoth = (legs: readonly PositionsStoryRow[]): boolean =>
 export const areLegsOpen = (rule: BandRule, rows: readonly PositionsStoryRow[], selection?: Selection) =>
   areBoth(openLegsOf(rule, rows).filter((row) => !selection || isSelected(row, selection)));
 
-/** Whether a leg of the rule has been closed. A position that was closed in another contract does not count. */
-export const hasFlatLeg = (rule: BandRule, rows: readonly PositionsStoryRow[], selected?: string) =>
-  legsOf(rule, rows).some(
-    ({ netQuantity, tradingSymbol }) =>
-      netQuantity === 0 && contractOf(tradingSymbol) === (rule.contract ?? selected),
-  );
+/** Whether a leg of the rule has been closed. */
+export const hasFlatLeg = (rule: BandRule, rows: readonly PositionsStoryRow[]): boolean =>
+  legsOf(rule, rows).some(({ netQuantity }) => netQuantity === 0);

@@ -6,6 +6,7 @@ import { createStandingNotice } from '../../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
+  hasExpired,
   type InstrumentId,
   isValidValue,
   type PositionsStoryRow,
@@ -42,9 +43,12 @@ const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStor
     readBandRules(cache, kind, indexId).some((rule) => isLegOf(rule, leg.tradingSymbol)),
   );
 
-/** The legs that are still open; nothing while the positions are being read anew. */
+/** The legs that are still open and have not expired; nothing while the positions are being read anew. */
 const openLegs = (cache: QueryClient, { accountId, legs }: EndedRule): PositionsStoryRow[] | undefined =>
-  storyOf(cache, accountId)?.filter((row) => row.netQuantity !== 0 && legs.includes(row.tradingSymbol));
+  storyOf(cache, accountId)?.filter(
+    ({ netQuantity, tradingSymbol }) =>
+      netQuantity !== 0 && legs.includes(tradingSymbol) && !hasExpired(tradingSymbol),
+  );
 
 /** The legs that are open and that no rule watches. */
 const leftAlone = (cache: QueryClient, ended: EndedRule): TradingSymbol[] | undefined =>

@@ -4,7 +4,7 @@ import { type InstrumentId, type PositionsStoryRow, primaryBrokerKey } from '../
 import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../../model/page';
 import { isPriceRuleLine, readDescriptions } from '../../descriptions';
 import { useAllRollingRules, useAllStraddleRules, useAllStrangleRules } from '../../ruleEntries';
-import { selectedContractName } from '../contractOfRule';
+import { rowsOfRule } from '../contractOfRule';
 import { selectionOf } from '../heldPositions';
 import { hasOrdersOut } from '../ruleOrders';
 import {
@@ -22,16 +22,26 @@ import { changeBandRules, readBandRules } from './ruleLists';
 
 type Rows = readonly PositionsStoryRow[];
 
-/** Removes the armed straddle and strangle rules of which a leg has been closed. */
+/** Whether the trader holds the rule's pair no longer in its own contract, but in the selected one. */
+export const hasMovedOn = (cache: QueryClient, rule: BandRule, rows: Rows): boolean =>
+  !areLegsOpen(rule, rowsOfRule(cache, rule, rows)) && areLegsOpen(rule, rows, selectionOf(cache));
+
+/** Lets armed straddle and strangle rules move on with the trader, and removes those of which a leg has been closed. */
 const updateStrikeRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows): void => {
-  const selected = selectedContractName(cache);
   const primary = cache.getQueryData(primaryBrokerKey);
-  const isOver = (rule: BandRule) => !rule.isApplied && hasFlatLeg(rule, rows, selected);
+  const isMoving = (rule: BandRule) => !rule.isApplied && hasMovedOn(cache, rule, rows);
+  const isOver = (rule: BandRule) =>
+    !rule.isApplied && !isMoving(rule) && hasFlatLeg(rule, rowsOfRule(cache, rule, rows));
   for (const kind of bandKinds) {
-    const ended = readBandRules(cache, kind, indexId).filter(isOver);
-    if (ended.length === 0) continue;
-    changeBandRules(cache, kind, indexId, (rules) => rules.filter((rule) => !isOver(rule)));
-    if (primary) for (const rule of ended) tellLegClosed({ cache, primary }, { kind, rule, indexId }, rows);
+    const before = readBandRules(cache, kind, indexId);
+    const ended = before.filter(isOver);
+    if (ended.length === 0 && !before.some(isMoving)) continue;
+    changeBandRules(cache, kind, indexId, (rules) =>
+      rules.flatMap((rule) => (isOver(rule) ? [] : isMoving(rule) ? { ...rule, contract: undefined } : rule)),
+    );
+    if (!primary) continue;
+    for (const rule of ended)
+      tellLegClosed({ cache, primary }, { kind, rule, indexId }, rowsOfRule(cache, rule, rows));
   }
 };
 

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS, type OrderLeg } from '../../../execution';
 import {
-  isLeaving,
+  isAllLeaving,
   orderBookOf,
   quantityOrderedSince,
   readAccountBooks,
@@ -85,15 +85,15 @@ export const tellLegClosed = (
   rows: readonly PositionsStoryRow[],
 ): void => {
   const { cache, primary } = page;
-  const legs = rows.filter(({ tradingSymbol }) => isLegOf(ended.rule, tradingSymbol));
-  const isGone = ({ tradingSymbol }: PositionsStoryRow) => isRolledAway(page, tradingSymbol);
-  const isLeft = (row: PositionsStoryRow) => !isGone(row) && !isLeaving(cache, primary.id, row);
-  const open = openLegsOf(ended.rule, rows).filter(isLeft);
-  const isMoved = legs.some((row) => row.netQuantity === 0 && isGone(row));
+  const open = openLegsOf(ended.rule, rows).filter((row) => !isAllLeaving(cache, primary.id, row));
+  const isMoved = rows.some(
+    ({ netQuantity, tradingSymbol }) =>
+      netQuantity === 0 && isLegOf(ended.rule, tradingSymbol) && isRolledAway(page, tradingSymbol),
+  );
   if (!isMoved && open.length === 0) return;
-  const why = isMoved ? 'another rule has moved a leg' : 'a leg was closed';
   // What he has left himself needs no lasting notice.
-  tellEnded(cache, primary, ended, { why, legs: isMoved ? open : [], otherwise: 'info' });
+  const legs = isMoved ? open : [];
+  tellEnded(cache, primary, ended, { why: 'a leg was closed or moved', legs, otherwise: 'info' });
 };
 
 /**
@@ -107,10 +107,11 @@ export const endIfRefused = async (roll: BandRoll, page: TickPage): Promise<void
 };
 
 /** Ends a rule whose legs belong to another contract than the selected one, since none of them is rolled. */
-export const endIfNotSelected = (waiting: ListedRule, { cache, primary }: TickPage): void => {
-  const open = openLegsOf(waiting.rule, storyOf(cache, primary.id) ?? []);
-  if (open.length > 0) endRule(cache, primary, waiting, open, 'was due while another contract was selected');
-};
+export const endNotSelected = (
+  waiting: ListedRule,
+  legs: readonly PositionsStoryRow[],
+  { cache, primary }: TickPage,
+): void => endRule(cache, primary, waiting, legs, 'was due while another contract was selected');
 
 /**
  * Arms a rule again whose roll was not sent: the ATM strike had moved on since the rule asked the strike limit. The

@@ -67,6 +67,10 @@ const place = () => ({ cache: book.cache, underlying: 'NIFTY', indexId: NIFTY })
 const keep = (...rows: Parameters<ManagedBook['hold']>) =>
   keepBandRules(book.cache, [NIFTY], book.hold(...rows));
 const straddleAt = (strike: number, size = -65) => [held(`CE ${strike}`, size), held(`PE ${strike}`, size)];
+const selectNextContract = () => {
+  const instrumentExpiry = '2027-01-05T14:30:00';
+  book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, instrumentExpiry }));
+};
 beforeEach(() => {
   vi.useFakeTimers({ shouldAdvanceTime: true, now: new Date(2026, 11, 28, 10) });
   book = openManagedBook();
@@ -149,7 +153,7 @@ it('comes to rest when two straddles have met at one strike, and names what no r
     'roll: exit BUY 130 CE 24050, SELL 130 CE 24100, exit BUY 130 PE 24050, SELL 130 PE 24100',
   ]);
   expect(book.lines()).toEqual([expect.stringContaining('straddle 24100-NIFTY')]);
-  const ended = 'another rule has moved a leg, and the rule has ended.';
+  const ended = 'a leg was closed or moved, and the rule has ended.';
   expect(enqueueSnackbar).toHaveBeenCalledWith(`Straddle 24050-NIFTY: ${ended}`, {
     variant: 'info',
     brokerId: 'xts',
@@ -168,7 +172,10 @@ it('says that a straddle rule has ended when one leg is closed, but not when bot
   keep(held('CE 24000', 0), held('PE 24000', -65), ...straddleAt(24_050, 0));
   expect(book.lines()).toEqual([]);
   expect(vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes('ended'))).toEqual([
-    ['Straddle 24000-NIFTY: a leg was closed, and the rule has ended.', { variant: 'info', brokerId: 'xts' }],
+    [
+      'Straddle 24000-NIFTY: a leg was closed or moved, and the rule has ended.',
+      { variant: 'info', brokerId: 'xts' },
+    ],
   ]);
 });
 
@@ -184,7 +191,7 @@ it.each([strangle, forAll])('names no leg of an ended rule that another one stil
   book.tick(NIFTY, 24_101);
   await settle();
   expect(enqueueSnackbar).toHaveBeenCalledWith(
-    'Strangle 24000-NIFTY-23800-NIFTY: another rule has moved a leg, and the rule has ended.',
+    'Strangle 24000-NIFTY-23800-NIFTY: a leg was closed or moved, and the rule has ended.',
     expect.anything(),
   );
 });
@@ -491,13 +498,42 @@ it.each([
 
 it('removes a rule with a closed leg for good, but not for one of another expiry that he looks at', () => {
   addRollingRule(straddle, place());
-  const instrumentExpiry = '2027-01-05T14:30:00';
-  book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, instrumentExpiry }));
+  selectNextContract();
   keep(...straddleAt(24_000), held('CE 24000', 0, '05JAN2027'));
   expect(book.lines()).toHaveLength(1);
   keep(held('CE 24000', 0), held('PE 24000', -65));
   book.cache.clear();
   expect([book.lines(), getStoredValue(storedStraddleRules(NIFTY))]).toEqual([[], []]);
+});
+
+it('rolls once a late list of positions shows the legs again', () => {
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  keep();
+  book.tick(NIFTY, 24_101);
+  keep(...straddleAt(24_000));
+  book.tick(NIFTY, 24_101);
+  expect(book.sent).toHaveLength(1);
+});
+
+it.each([
+  [
+    'rolls a whole pair, also once its own is closed',
+    0,
+    -65,
+    [
+      'roll: exit BUY 65 05JAN2027 CE 24000, SELL 65 05JAN2027 CE 24050, exit BUY 65 05JAN2027 PE 24000, SELL 65 05JAN2027 PE 24050',
+    ],
+  ],
+  ['moves no single leg', -65, 0, []],
+])('in the next contract a straddle rule %s', (_, own, nextCall, sent) => {
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  selectNextContract();
+  const next = [held('CE 24000', nextCall, '05JAN2027'), held('PE 24000', -65, '05JAN2027')];
+  keep(...straddleAt(24_000, own), ...next);
+  book.tick(NIFTY, 24_101);
+  expect(book.sent).toEqual(sent);
 });
 
 it.each([
