@@ -1,6 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { feedIndexIds, readQuote, syntheticFuturesPriceKey } from '../../../marketdata';
-import { type InstrumentId, type PositionsStoryRow, primaryBrokerKey } from '../../../model';
+import { hasExpired, type InstrumentId, type PositionsStoryRow, primaryBrokerKey } from '../../../model';
 import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../../model/page';
 import { isPriceRuleLine, readDescriptions } from '../../descriptions';
 import { useAllRollingRules, useAllStraddleRules, useAllStrangleRules } from '../../ruleEntries';
@@ -29,9 +29,11 @@ export const hasMovedOn = (cache: QueryClient, rule: BandRule, rows: Rows): bool
 /** Lets armed straddle and strangle rules move on with the trader, and removes those of which a leg has been closed. */
 const updateStrikeRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows): void => {
   const primary = cache.getQueryData(primaryBrokerKey);
-  const isMoving = (rule: BandRule) => !rule.isApplied && hasMovedOn(cache, rule, rows);
+  // The next price ends a rule whose contract has expired, and names what is open at its strikes by then.
+  const isArmed = (rule: BandRule) => !rule.isApplied && !hasExpired(rule.contract);
+  const isMoving = (rule: BandRule) => isArmed(rule) && hasMovedOn(cache, rule, rows);
   const isOver = (rule: BandRule) =>
-    !rule.isApplied && !isMoving(rule) && hasFlatLeg(rule, rowsOfRule(cache, rule, rows));
+    isArmed(rule) && !isMoving(rule) && hasFlatLeg(rule, rowsOfRule(cache, rule, rows));
   for (const kind of bandKinds) {
     const before = readBandRules(cache, kind, indexId);
     const ended = before.filter(isOver);

@@ -411,9 +411,8 @@ it.each([
     expiry: '05JAN2027',
     tradingSymbol: leg.tradingSymbol.replace('29DEC2026', '05JAN2027'),
   }));
-  book.hold(...next);
-  const instrumentExpiry = '2027-01-05T14:30:00';
-  book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, instrumentExpiry }));
+  selectNextContract();
+  keep(...legs.map((leg) => ({ ...leg, netQuantity: 0 })), ...next);
   book.tick(NIFTY, 24_101);
   expect([book.sent, book.lines()]).toEqual([[], []]);
   expect(board.standing).toContain(next.map(({ tradingSymbol }) => tradingSymbol).join(', '));
