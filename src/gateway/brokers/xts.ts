@@ -145,9 +145,10 @@ export const xtsInteractiveLogin = async (
     timeout: LOGIN_TIMEOUT,
   }).catch((refusal) => {
     // Where the lookup was too busy, or not reached, its own address was asked for the session, and opens none. Only an
-    // account that names its trading address itself hears the broker there, in the form of every XTS answer.
+    // account that names its trading address itself hears the broker there, in the form of every XTS answer. The lookup
+    // may use that form as well, to say that it knows no such request.
     const { statusCode, errorData } = catchErrors(refusal);
-    const isOfOther = statusCode !== undefined && errorData?.type !== 'error';
+    const isOfOther = statusCode === 404 || (statusCode !== undefined && errorData?.type !== 'error');
     throw isOfOther && failure && !isRefusal(failure) ? failure : refusal;
   });
   if (reply.type === 'success') {

@@ -233,16 +233,16 @@ export const xts: WireData = {
         },
       },
     },
-    {
-      name: 'a login whose lookup was too busy, which is no refusal',
-      call: 'fetchInteractiveLogin',
+    ...['<html>', { type: 'error', description: 'Not Found' }].map((reply) => ({
+      name: `a login whose lookup was too busy and then says ${JSON.stringify(reply)}, which is no refusal`,
+      call: 'fetchInteractiveLogin' as const,
       account: { ...login, role: 'secondary' },
       sent: [
         { ...lookup('https://ajmera.test:3000/hostlookup', 'interactive_1.0.2'), status: 503 },
-        { ...opened, to: 'POST https://ajmera.test:3000/hostlookup/user/session', status: 404 },
+        { ...opened, to: 'POST https://ajmera.test:3000/hostlookup/user/session', status: 404, reply },
       ],
       answer: { isError: true, isUnanswered: true },
-    },
+    })),
     {
       name: 'a login with wrong keys at a trading address that answers no lookup',
       call: 'fetchInteractiveLogin',
