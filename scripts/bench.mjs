@@ -44,7 +44,7 @@ const chosen = process.argv.slice(2);
 if (process.send) await measure(chosen[0]);
 else {
   ensureBrowser();
-  ensureDependencies();
+  await ensureDependencies();
   await buildWhenStale();
   const isChosen = (file) => chosen.length === 0 || chosen.some((name) => file.includes(name));
   for (const file of readdirSync(join(root, 'bench')))

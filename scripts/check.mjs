@@ -1,7 +1,7 @@
 // Checks types, layers, format and lint. Reports everything before it fails.
 import { ensureDependencies, runTool } from './prepare.mjs';
 
-ensureDependencies();
+await ensureDependencies();
 const results = [
   // Shared code is checked in both worlds: with the page's types and with Node's.
   runTool('tsc', '-p', 'tsconfig.pages.json'),

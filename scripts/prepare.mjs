@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -32,7 +33,7 @@ const checkFolder = () => {
 };
 
 /** Installs the dependencies unless they are there and current. */
-export const ensureDependencies = () => {
+export const ensureDependencies = async () => {
   checkNode();
   checkFolder();
   if (areDependenciesCurrent()) return;
@@ -44,11 +45,17 @@ export const ensureDependencies = () => {
   console.log('Installing the dependencies …');
   // The build needs the development packages, also where the environment leaves them out.
   const options = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
-  const { status } = spawnSync('npm', ['ci', ...options], {
+  const npm = spawn('npm', ['ci', ...options], {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',
   });
+  // Left to itself, npm goes on after Ctrl-C, and in the end deletes what the next start has installed.
+  const end = () => npm.kill('SIGKILL');
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+  for (const signal of signals) process.on(signal, end);
+  const [status] = await once(npm, 'exit');
+  for (const signal of signals) process.off(signal, end);
   if (status !== 0) process.exit(status ?? 1);
 };
 

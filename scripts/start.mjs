@@ -8,7 +8,7 @@ if (process.argv.some((value) => value.startsWith('pavona:'))) process.title = '
 
 const hasScreen = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
 const browser = hasScreen ? ensureBrowser() : undefined;
-ensureDependencies();
+await ensureDependencies();
 await buildWhenStale();
 const { launch } = await import('../dist/launch.js');
 await launch(browser);

@@ -4,6 +4,6 @@ import { buildWhenStale } from './build.mjs';
 import { ensureDependencies, runTool } from './prepare.mjs';
 
 ensureBrowser();
-ensureDependencies();
+await ensureDependencies();
 await buildWhenStale();
 process.exitCode = runTool('vitest', 'run', ...process.argv.slice(2));
