@@ -1,5 +1,5 @@
-import type { BrokerAccount } from '../../model';
+import { type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID } from '../../model';
 
-/** The account's label in the notices of its orders. */
+/** The account's label in the notices of its orders. On paper the primary trades under a name of its own. */
 export const orderLabel = ({ tag, interactiveUserId, id }: BrokerAccount): string =>
-  tag || interactiveUserId || String(id);
+  id === PAPER_ACCOUNT_ID ? BrokersAlias.PAPERTRADE : tag || interactiveUserId || String(id);

@@ -696,6 +696,19 @@ describe('paper orders', () => {
     });
   });
 
+  it('are called off by an exit of everything, whose notice calls the account by its name', async () => {
+    const cache = paper();
+    const account = cache.getQueryData(primaryBrokerKey)!;
+    cache.setQueryData(positionsStoryKey(account.id), { data: [] });
+    await getInstrumentData();
+    const bought = Promise.resolve().then(() => place(cache));
+    await exitAllPositions({ cache, setTimestamp: () => {}, account, quantity: 1, isPercentage: true });
+    await bought;
+    expect(notices()).toContain(
+      `PaperTrade : its waiting orders for ${CALL} were not sent, as everything is exited.`,
+    );
+  });
+
   it('close no more than there is, where two exits have waited for the same entry', async () => {
     const cache = paper();
     await place(cache, { orderSide: 'SELL' });
