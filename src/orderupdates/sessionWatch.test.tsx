@@ -55,6 +55,22 @@ test.each(LIVE_KINDS)(
   },
 );
 
+test('a session that ends while it is looked at is looked at again once its line is lost', async () => {
+  const client = sandbox.exchange.open('Upstox');
+  const account = sandbox.brokerAccount(client);
+  sandbox.faults.set('upstox', { kind: 'late', delay: 500, times: 1 });
+  const { baseElement, unmount } = render(
+    <SnackbarProvider>
+      <Watch account={account} />
+    </SnackbarProvider>,
+  );
+  await new Promise((settle) => setTimeout(settle, 300));
+  sandbox.brokerAccount(client);
+  tellLostLine(account.id);
+  await vi.waitFor(() => expect(baseElement.textContent).toContain('the broker has ended the session'));
+  unmount();
+});
+
 test('a session that works again is told of no more once the broker has taken a request', async () => {
   const account = sandbox.brokerAccount(sandbox.exchange.open('Upstox'));
   const takeBack = sandbox.faults.set('upstox', { kind: 'refuse' });

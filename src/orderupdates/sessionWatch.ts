@@ -46,10 +46,12 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   /** When the last look ended, on the page's clock. */
   let lookedAt = 0;
   let hasAnswered = false;
+  let hasLostLine = false;
   let isOver = false;
   const look = async () => {
     isLooking = true;
     hasAnswered = false;
+    hasLostLine = false;
     const refused = await isSessionRefused(account);
     isLooking = false;
     lookedAt = performance.now();
@@ -58,8 +60,8 @@ const watchSession = (account: BrokerAccount): (() => void) => {
     if (refusals === 0) notice.takeDown();
     // A single refusal may only mean that the broker was asked too much in that second.
     if (refusals > 1) notice.show(endedText(account), streamAccountLabel(account));
-    const mayChangeSoon = hasAnswered || isBeingLoggedIn(account);
-    lookIn(refusals === 1 || (refusals > 1 && mayChangeSoon) ? LOOK_SOON_MS : LOOK_EVERY_MS);
+    const mayChangeSoon = refusals > 0 ? hasAnswered || isBeingLoggedIn(account) : hasLostLine;
+    lookIn(refusals === 1 || mayChangeSoon ? LOOK_SOON_MS : LOOK_EVERY_MS);
   };
   const lookIn = (milliseconds: number) => {
     clearTimeout(timer);
@@ -67,7 +69,10 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   };
   // A lost line may mean that the session has ended: its broker then ends all lines, and refuses new ones.
   const stopListening = onLostLine((accountId) => {
-    if (accountId === account.id && !isLooking && refusals === 0) lookIn(0);
+    if (accountId !== account.id || refusals > 0) return;
+    // The look that is under way may have asked just before the session ended.
+    hasLostLine = true;
+    if (!isLooking) lookIn(0);
   });
   // If the broker answers any other request than the one for the order book, the session may be there again. The answer
   // may also be a refusal, and many may come at once, so the next look keeps its pause.
