@@ -34,3 +34,14 @@ test('a hidden page waits for no frame', () => {
   expect(batches).toEqual([[['a', 1]], [['b', 2]]]);
   frames.end();
 });
+
+test('a page behind a locked screen waits for no frame, though it counts as visible', async () => {
+  vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(1);
+  const batches: unknown[] = [];
+  const frames = createFrameBatch<string, number>((batch) => void batches.push([...batch]));
+  frames.add([['a', 1]]);
+  await vi.waitFor(() => expect(batches).toEqual([[['a', 1]]]));
+  frames.add([['a', 2]]);
+  await vi.waitFor(() => expect(batches).toEqual([[['a', 1]], [['a', 2]]]));
+  frames.end();
+});

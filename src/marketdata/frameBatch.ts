@@ -5,16 +5,21 @@ interface FrameBatch<Key, Value> {
   end(): void;
 }
 
+/** How long values wait for a frame. While the screen is locked none may come, though the page counts as visible. */
+const LONGEST_MS = 100;
+
 /** A hidden page has no frames; there every batch is handed on at once. */
 export const createFrameBatch = <Key, Value>(
   handOn: (batch: ReadonlyMap<Key, Value>) => void,
 ): FrameBatch<Key, Value> => {
   let pending = new Map<Key, Value>();
-  let frame: number | undefined;
+  let frame = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
   const flush = () => {
-    if (frame !== undefined) cancelAnimationFrame(frame);
-    frame = undefined;
+    cancelAnimationFrame(frame);
+    clearTimeout(timer);
+    timer = undefined;
     if (pending.size === 0) return;
     const batch = pending;
     pending = new Map();
@@ -29,7 +34,10 @@ export const createFrameBatch = <Key, Value>(
     add: (entries) => {
       for (const [key, value] of entries) pending.set(key, value);
       if (document.hidden) flush();
-      else frame ??= requestAnimationFrame(flush);
+      else if (timer === undefined) {
+        frame = requestAnimationFrame(flush);
+        timer = setTimeout(flush, LONGEST_MS);
+      }
     },
     end: () => {
       document.removeEventListener('visibilitychange', flushWhenHidden);
