@@ -17,4 +17,12 @@ export const MAIN_PROCESS_RECONNECTION = {
 export const openEventSocket = (
   address: string,
   options: Omit<EventSocketOptions, 'forceNew' | 'transports'>,
-): EventSocket => io(address, { ...options, forceNew: true, transports: ['websocket'] });
+): EventSocket => {
+  const socket = io(address, { ...options, forceNew: true, transports: ['websocket'] });
+  const { io: manager } = socket;
+  // If a cut splits a message, the library keeps its first half, and takes in nothing on the connections that follow.
+  manager.on('open', () => {
+    manager.decoder.reconstructor = null;
+  });
+  return socket;
+};

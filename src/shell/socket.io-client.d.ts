@@ -13,6 +13,12 @@ declare module 'socket.io-client' {
 
   export interface EventSocket {
     readonly connected: boolean;
+    /** Opens one connection after the other, and reads what they bring. */
+    readonly io: {
+      on(event: 'open', listener: () => void): void;
+      /** `reconstructor` is a message whose bytes are still to come. */
+      readonly decoder: { reconstructor: object | null };
+    };
     // biome-ignore lint/suspicious/noExplicitAny: a listener names the values of its own event
     on(event: string, listener: (...values: any[]) => void): this;
     removeAllListeners(): this;
