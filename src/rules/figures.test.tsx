@@ -293,7 +293,10 @@ const carryShort = (client: TradingAccount) => {
   client.carry(contract, -quantity, 60);
 };
 
-test('a held option for which an XTS session has no room keeps its price up, or a notice says that it cannot', async () => {
+test.each([
+  { kind: 'refuse', status: 500 },
+  { kind: 'late', delay: 60_000 },
+] as const)('a held option without room at XTS is priced, or a notice names it: $kind', async (fault) => {
   const { sandbox, desk, mtm, end } = await beginDay(1, [BrokersAlias.XTS], (client, { feeds }) => {
     // The session has room for the indices alone.
     feeds.xts.subscriptionLimit = 2;
@@ -304,11 +307,7 @@ test('a held option for which an XTS session has no room keeps its price up, or 
     await pass(3000);
     expect([...errorsOf(desk), ...mtm.errors]).toEqual([]);
 
-    const answers = sandbox.faults.set('xtsmarket', {
-      kind: 'refuse',
-      status: 500,
-      on: '/instruments/quotes',
-    });
+    const answers = sandbox.faults.set('xtsmarket', { ...fault, on: '/instruments/quotes' });
     // The last answer may be on its way.
     await pass(500);
     const hasSaid = watchNotices().listen();
@@ -321,7 +320,7 @@ test('a held option for which an XTS session has no room keeps its price up, or 
     expect(isTold()).toBe(true);
     expect(Math.abs(desk.cache()!.getQueryData(mtmKey(1))!.data - last)).toBeLessThan(NEAR);
     answers();
-    await pass(3000);
+    await pass(8000);
     expect(errorsOf(desk)).toEqual([]);
   } finally {
     await end();

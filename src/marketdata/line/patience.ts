@@ -4,12 +4,12 @@ const LONGEST_MS = 60_000;
 /** Whoever gives up each time just before a slow server answers never gets through. */
 const longer = (milliseconds: number): number => Math.min(2 * milliseconds, LONGEST_MS);
 
-/** How long the next login for prices may take: twice as long after each attempt that has failed. */
+/** How long the next attempt to get prices may take: twice as long after each one that has failed. */
 export const createPatience = () => {
   let milliseconds = SHORTEST_MS;
-  return async <Answer>(logIn: (milliseconds: number) => Promise<Answer>): Promise<Answer> => {
+  return async <Answer>(attempt: (milliseconds: number) => Promise<Answer>): Promise<Answer> => {
     try {
-      const answer = await logIn(milliseconds);
+      const answer = await attempt(milliseconds);
       milliseconds = SHORTEST_MS;
       return answer;
     } catch (failure) {

@@ -1,13 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import {
-  chunkArray,
-  MAX_CHUNK_SIZE,
-  noop,
-  type PositionsStoryRow,
-  streamAccountLabel,
-  within,
-} from '../../model';
+import { chunkArray, MAX_CHUNK_SIZE, type PositionsStoryRow, streamAccountLabel, within } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { isMarketOpen } from '../isMarketOpen';
 import { createStandingNotice } from '../line/standingNotice';
@@ -70,8 +63,9 @@ export const useRefusedPositions = (): void => {
       else notice.takeDown();
       if (isAsking || rows.length === 0) return;
       isAsking = true;
+      const answers = Promise.allSettled(chunkArray(rows, MAX_CHUNK_SIZE).map(ask));
       // If an answer stays away, the notice tells the trader.
-      await within(PATIENCE_MS, Promise.allSettled(chunkArray(rows, MAX_CHUNK_SIZE).map(ask))).catch(noop);
+      await within(PATIENCE_MS, answers).catch(() => {});
       isAsking = false;
     };
     const timer = setInterval(look, ASK_EVERY_MS);

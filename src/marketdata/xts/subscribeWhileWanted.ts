@@ -1,5 +1,6 @@
 import { isRefusal } from '../../gateway';
-import { pause } from '../../model';
+import { pause, within } from '../../model';
+import { createPatience } from '../line/patience';
 import type { XtsInstrumentRef } from '../records';
 import { subscribeAtXts, type XtsMarketAccess } from './marketApi';
 
@@ -14,11 +15,16 @@ export const subscribeWhileWanted = async (
   instruments: XtsInstrumentRef[],
   stillWanted: (instruments: XtsInstrumentRef[]) => XtsInstrumentRef[],
 ): ReturnType<typeof subscribeAtXts> => {
+  const patiently = createPatience();
+  /** Requests that a slow server may still accept. Their failures no longer matter. */
+  const earlier: ReturnType<typeof subscribeAtXts>[] = [];
   for (let wanted = instruments; ; ) {
+    const answer = subscribeAtXts(access, wanted);
     try {
-      return await subscribeAtXts(access, wanted);
+      return await patiently((limit) => within(limit, Promise.race([...earlier, answer])));
     } catch (failure) {
       if (isRefusal(failure)) throw failure;
+      earlier.push(answer.catch(() => new Promise(() => {})));
       await pause(RESEND_MS);
       wanted = stillWanted(wanted);
       if (wanted.length === 0) throw failure;

@@ -171,6 +171,33 @@ test('a login that has been overtaken by the next one no longer empties the list
   remembersIndices();
 });
 
+test.each([
+  { answer: 'refusal', status: 400, room: 1000 },
+  { answer: 'acceptance', status: 200, room: 20 },
+])('a late $answer by an ended session says nothing about the next one', async ({ status, room }) => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { stores, cache } = page;
+  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
+  const ended = cache.getQueryData(xtsMarketLoginKey)?.data.result?.token;
+  const held: (() => void)[] = [];
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', async (address: string, options: RequestInit) => {
+    const isByEnded = new Headers(options.headers).get('authorization') === ended;
+    if (!isByEnded || !address.endsWith('/subscription')) return fetch(address, options);
+    await new Promise<void>((release) => held.push(release));
+    return new Response('{}', { status });
+  });
+  sandbox.feeds.xts.subscriptionLimit = room;
+  // The new chain is asked for at once, while the login is still under way.
+  act(() => stores.instruments.setInstrumentName('SENSEX'));
+  await vi.waitUntil(() => held.length > 0);
+  await requestsRest();
+  const { refused } = stores.tokens;
+  for (const release of held) release();
+  await pause(300);
+  expect(stores.tokens.refused).toEqual(refused);
+});
+
 test('an index that comes back finds every strike of the chain again', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   const { stores } = page;
@@ -275,6 +302,20 @@ test('nor is one of an option for which the session has no room', async () => {
   await search.ask?.(id);
   expect(readQuote(page.cache, id)).toBeGreaterThan(0);
   await vi.waitFor(() => expect(readQuote(page.cache, id)).toBeUndefined());
+});
+
+test('an index for which the session has no room has its present price whenever the trader comes back', async () => {
+  sandbox.feeds.xts.subscriptionLimit = 5;
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const price = () => readQuote(page.cache, InstrumentIDs.NIFTY!);
+  await vi.waitUntil(price, 5000);
+  // The feed does not send it, so the page soon forgets it.
+  await vi.waitUntil(() => !price(), 5000);
+  for (const spot of [24_600, 24_700]) {
+    sandbox.market.step({ NIFTY: spot });
+    dispatchEvent(new Event('visibilitychange'));
+    await vi.waitUntil(() => price() === spot, 5000);
+  }
 });
 
 test('the hourly renewal of the session comes when the window is shown again, not when it is hidden', async () => {

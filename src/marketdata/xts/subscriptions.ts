@@ -34,8 +34,12 @@ const useSubscribe = () => {
         return asked.filter((instrument) => wanted.has(idOf(instrument)));
       };
       const ids: InstrumentId[] = instruments.map(idOf);
+      /** A late answer of an ended session says nothing about what the present one has room for. */
+      const noteRefused: typeof setRefused = (next) => {
+        if (isInUse(cache, token)) setRefused(next);
+      };
       const areSent = () => {
-        setRefused((known) => (known.length > 0 ? known.filter((id) => !ids.includes(id)) : known));
+        noteRefused((known) => (known.length > 0 ? known.filter((id) => !ids.includes(id)) : known));
         fetchQuotes(instruments);
       };
       try {
@@ -45,7 +49,7 @@ const useSubscribe = () => {
       } catch (failure) {
         // Quoted all the same: the prices may have moved before the connection was there to bring them.
         if (isSubscribed(failure)) areSent();
-        else if (isRefusal(failure)) setRefused((known) => [...new Set([...known, ...ids])]);
+        else if (isRefusal(failure)) noteRefused((known) => [...new Set([...known, ...ids])]);
         throw failure;
       }
     },
