@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { followClock } from '../model';
 import { createQueryCache } from '../model/page';
-import { notePriceMove } from './isMarketOpen';
 import { quoteKey } from './keys';
+import { notePriceMove } from './priceMoves';
 import { readPresentQuote, readQuoteOfToday, writeQuote } from './quotes';
 
 afterEach(() => {

@@ -1,7 +1,7 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
 import { now, perPage, tradingHours, utcDay } from '../model';
-import { areFirstTradesOver, FIRST_TRADES_MS, isMarketOpen } from './isMarketOpen';
 import { quoteKey } from './keys';
+import { areFirstTradesOver, FIRST_TRADES_MS, isMarketOpen } from './priceMoves';
 import type { InstrumentId } from './records';
 
 /** The cache entries of last prices, because looking one up by its key costs more than writing it. */

@@ -3,19 +3,14 @@ import { useMemo } from 'react';
 import { useInstrumentStoreContext } from '../model/page';
 import { useAtmUpdate } from './atm/useAtmValues';
 import { feedIndexIds } from './feedIds';
-import { notePriceMove } from './isMarketOpen';
 import { beforeFedPrices, waitingPrices as waiting } from './line/priceLine';
+import { notePriceMove } from './priceMoves';
 import { isPrice, writeQuote } from './quotes';
 import type { InstrumentId, MarketTick } from './records';
 import { useSyntheticFutureRefresh } from './syntheticFuture';
 import { tellRules } from './tickHandler';
 
 type Prices = Iterable<readonly [InstrumentId, number]>;
-
-let moves = 0;
-
-/** How often the feed has brought new prices. As long as this number stays the same, the feed is silent. */
-export const priceMoves = (): number => moves;
 
 /**
  * What every feed does with its prices: each goes into the quote cache, that of an underlying also into the ATM
@@ -41,10 +36,7 @@ export const useTickRoutine = () => {
         const underlying = underlyings.get(id);
         if (underlying) void updateAtmValue(underlying, { instrumentId: id, spotPrice: price });
       }
-      if (ticks.length > 0) {
-        moves += 1;
-        notePriceMove();
-      }
+      if (ticks.length > 0) notePriceMove();
       refreshSyntheticFuture();
       tellRules(ticks);
     });

@@ -1,16 +1,33 @@
 // @vitest-environment jsdom
+import { fireEvent, screen } from '@testing-library/react';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
+import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { quoteKey } from '../marketdata';
-import { applyDeploymentSettings, brokerAccountsKey, positionsStoryKey, userSettingsKey } from '../model';
+import { xtsMarketLoginKey } from '../marketdata/keys';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  clockText,
+  navInsDataKey,
+  now,
+  positionsStoryKey,
+  timeToday,
+  userSettingsKey,
+} from '../model';
 import { clearAllLocalStorageData, createQueryCache, getInstrumentData } from '../model/page';
 import { writeSlTarget } from '../orderupdates/page';
 import { accountsOf, LIVE_KINDS, openPlainDesktop } from '../orderupdates/testing/liveAccounts';
 import { connectPageGateway } from '../shell/gateway/page';
+import { TimeBasedExitAll } from '../trading/timedExit/TimeBasedExitAll';
+import { changeMtmRecord } from './mtm/mtmRecords';
+import { timeBasedEntryRules } from './ruleLists';
 import { AnyWorker, type DayPage, openPage } from './testing/common/page';
 import { guardStorage, guardSurroundings, pass, stopClock } from './testing/common/pageLife';
 import { LOT, trade } from './testing/familyPage';
+import { scheduleExit } from './testing/scheduleExit';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 vi.mock('notistack', async (original) => ({
@@ -21,6 +38,8 @@ vi.mock('notistack', async (original) => ({
 
 let sandbox: Sandbox;
 let client: TradingAccount;
+/** The accounts that copy the client's. */
+let family: TradingAccount[];
 let page: DayPage;
 let leaveDesktop: () => void;
 let beat: ReturnType<typeof setInterval>;
@@ -29,11 +48,12 @@ let spot: number;
 /** The notices that stay until they are taken down. */
 let standing: Map<unknown, string>;
 
-const load = () => {
+const load = (children?: ReactNode, terms: Partial<BrokerAccount> = {}) => {
   const cache = createQueryCache();
   cache.setQueryData(userSettingsKey, { isNetWise: 1 });
-  cache.setQueryData(brokerAccountsKey, { data: accountsOf(sandbox, [client]) });
-  page = openPage(cache);
+  const accounts = accountsOf(sandbox, [client, ...family]);
+  cache.setQueryData(brokerAccountsKey, { data: accounts.map((account) => ({ ...account, ...terms })) });
+  page = openPage(cache, children);
 };
 const isLive = ({ ids }: Contract) =>
   Boolean(
@@ -57,6 +77,7 @@ beforeEach(async () => {
   vi.stubGlobal('Worker', AnyWorker);
   vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  family = [];
   standing = new Map();
   vi.mocked(enqueueSnackbar).mockImplementation((text: unknown, { persist }: { persist?: boolean } = {}) => {
     const key = standing.size + Math.random();
@@ -125,4 +146,224 @@ test.each(LIVE_KINDS)('%s: a stop passed without prices closes what is still hel
     await pass(30_000, () => standing.size === 0);
     expect([...standing.values()], trouble).toEqual([]);
   }
+});
+
+const comeBack = () => void dispatchEvent(new Event('visibilitychange'));
+/** What makes the page ask an XTS server for prices after the machine has slept, and the line has fallen silent. */
+const wakings: Record<string, () => void> = {
+  'the trader comes back to the window': comeBack,
+  'the network comes back': () => void dispatchEvent(new Event('online')),
+  'an old session is renewed': () => {
+    page.cache.setQueryData(xtsMarketLoginKey, (login) => login, { updatedAt: 1 });
+    comeBack();
+  },
+};
+
+test.each(Object.entries(wakings))('xts: no stop acts by prices of two moments when %s', async (_, wake) => {
+  client = sandbox.exchange.open('xts');
+  const [near, far] = ['11AUG', '18AUG'].map((day) => sandbox.market.contract(`NIFTY ${day}2026 CE 24500`)!);
+  client.carry(near!, -10 * LOT, sandbox.market.price(near!));
+  client.carry(far!, 10 * LOT, sandbox.market.price(far!));
+  load();
+  await pass(30_000, () => isLive(near!) && isLive(far!));
+  await pass(5000);
+  changeMtmRecord(page.cache, 'SL', { value: '-5000.00', qty: '1', isManual: true });
+  sandbox.server.silence();
+  // With the new price of one leg alone the MTM would be -23,000; it is -700.
+  spot += 60;
+  await pass(2000);
+  vi.setSystemTime(Date.now() + 600_000);
+  wake();
+  await pass(20_000);
+  expect(client.orders).toEqual([]);
+  spot += 190;
+  await pass(30_000, () => client.orders.length > 1);
+  expect(client.orders).toHaveLength(2);
+});
+
+test('a stop buys nothing back that the trader has closed elsewhere while another page was shown', async () => {
+  client = sandbox.exchange.open('Zerodha');
+  const contract = sandbox.market.contract('NIFTY 11AUG2026 CE 24500')!;
+  client.carry(contract, -LOT, 100);
+  sandbox.faults.set('zerodha', { kind: 'late', delay: 700, on: /^(?!.*socket)/ });
+  load();
+  await pass(30_000, () => isLive(contract));
+  const value = sandbox.market.price(contract) + 10;
+  writeSlTarget(page.cache, 'sl', contract.ids.Zerodha, { value, qty: '1 E', isManual: true });
+  page.end();
+  trade(client, contract.symbol, 1);
+  spot += 60;
+  await pass(60_000);
+  page = openPage(page.cache);
+  await pass(30_000);
+  expect(client.holdings()).toEqual({});
+});
+
+test.each(['Greek', 'Kotak'] as const)(
+  'a stop buys nothing back that was closed at %s while the machine slept',
+  async (kind) => {
+    client = sandbox.exchange.open('Greek');
+    family = [sandbox.exchange.open('Kotak')];
+    const accounts = [client, ...family];
+    const contract = sandbox.market.contract('NIFTY 11AUG2026 CE 24500')!;
+    for (const account of accounts) account.carry(contract, -LOT, 100);
+    load();
+    await pass(30_000, () => isLive(contract));
+    await pass(5000);
+    const value = sandbox.market.price(contract) + 10;
+    writeSlTarget(page.cache, 'sl', contract.ids.Greek, { value, qty: '1 E', isManual: true });
+    // The line of the orders comes back after that of the prices.
+    sandbox.faults.set(`${kind.toLowerCase()}orders`, { kind: 'late', delay: 4000 });
+    vi.setSystemTime(Date.now() + 600_000);
+    trade(accounts.find(({ broker }) => broker === kind)!, contract.symbol, 1);
+    spot += 60;
+    await pass(20_000);
+    expect(accounts.map((account) => account.holdings())).toEqual([{}, {}]);
+  },
+);
+
+test.each([1, 0])(
+  'prices are new seconds after a sleep that the line has not outlived, with %i lots held',
+  async (lots) => {
+    client = sandbox.exchange.open('Zerodha');
+    const contract = sandbox.market.contract('NIFTY 11AUG2026 CE 24500')!;
+    if (lots > 0) client.carry(contract, -lots * LOT, 100);
+    load();
+    await pass(30_000, () => isLive(contract));
+    await pass(5000);
+    sandbox.server.silence();
+    vi.setSystemTime(Date.now() + 600_000);
+    spot += 60;
+    await pass(6000);
+    const price = page.cache.getQueryData(quoteKey(contract.ids.Zerodha));
+    expect(price).toBe(sandbox.market.price(contract));
+  },
+);
+
+/** Opens the page of a trader at Kotak who has sold a straddle. */
+const sellStraddle = async (children?: ReactNode, terms?: Partial<BrokerAccount>) => {
+  client = sandbox.exchange.open('Kotak');
+  const legs = ['CE', 'PE'].map((type) => sandbox.market.contract(`NIFTY 11AUG2026 ${type} 24500`)!);
+  for (const leg of legs) client.carry(leg, -LOT, sandbox.market.price(leg));
+  load(children, terms);
+  await pass(30_000, () => legs.every(isLive));
+  await pass(5000);
+  return legs;
+};
+
+test.each(['no price', 'a price'])(
+  'no MTM stop acts by new positions and old prices when the machine fell asleep with %s on its way',
+  async (what) => {
+    await sellStraddle();
+    changeMtmRecord(page.cache, 'SL', { value: '-10000.00', qty: '1', isManual: true });
+    sandbox.faults.set('kotak', { kind: 'late', delay: 1500, on: /^(?!.*socket)/ });
+    if (what === 'a price') sandbox.market.step({ NIFTY: spot + 1 });
+    vi.setSystemTime(Date.now() + 600_000);
+    // The line of the prices comes back after that of the orders.
+    const silence = vi.spyOn(sandbox.market, 'emit').mockReturnValue(true);
+    spot += 250;
+    sandbox.market.step({ NIFTY: spot });
+    trade(client, 'NIFTY 11AUG2026 CE 24500', 1);
+    await pass(3000);
+    silence.mockRestore();
+    await pass(5000);
+    // With the old price of the put the MTM would be -12,300. It is -8,300.
+    expect(client.orders).toHaveLength(1);
+    spot -= 250;
+    await pass(3000);
+    expect(client.holdings()).toEqual({});
+  },
+);
+
+test('no MTM stop acts by the MTM of the day before when the machine has slept since', async () => {
+  await sellStraddle();
+  vi.setSystemTime(Date.now() + 6 * 3_600_000);
+  spot += 250;
+  await pass(5000);
+  changeMtmRecord(page.cache, 'SL', { value: '-3000.00', qty: '1', isManual: true });
+  const silence = vi.spyOn(sandbox.market, 'emit').mockReturnValue(true);
+  spot -= 250;
+  await pass(1000);
+  vi.setSystemTime(Date.now() + 18 * 3_600_000);
+  await pass(3000);
+  silence.mockRestore();
+  await pass(5000);
+  expect(client.orders).toEqual([]);
+});
+
+test('an exit that has fallen due in a sleep closes what is still held, even if no prices come', async () => {
+  await sellStraddle(<TimeBasedExitAll />);
+  fireEvent.click(screen.getByLabelText('Schedule Exit 100%'));
+  fireEvent.change(screen.getByLabelText('Exit 100% Time'), { target: { value: clockText(now() + 60_000) } });
+  fireEvent.click(screen.getByText('Set Time'));
+  sandbox.faults.set('apifeed', { kind: 'dropRequest' });
+  sandbox.server.silence();
+  vi.setSystemTime(Date.now() + 600_000);
+  trade(client, 'NIFTY 11AUG2026 CE 24500', 1);
+  await pass(12_000);
+  expect(client.holdings()).toEqual({});
+});
+
+test('an exit in the last seconds before the close waits for no prices', async () => {
+  await sellStraddle(<TimeBasedExitAll />);
+  vi.setSystemTime(Date.now() + timeToday('03:29:00 PM') - now());
+  await pass(5000);
+  scheduleExit(100, 50);
+  sandbox.faults.set('apifeed', { kind: 'dropRequest' });
+  sandbox.server.silence();
+  await pass(52_000);
+  expect(client.holdings()).toEqual({});
+});
+
+/** Loads the page, and waits until it knows the ATM strike and prices flow. */
+const loadWithPrices = async () => {
+  load();
+  await pass(30_000, () => Boolean(page.cache.getQueryData(navInsDataKey)?.atmPrice));
+  await pass(5000);
+};
+
+test('the notice of missing prices stays when a new line sends the last ones again', async () => {
+  await sellStraddle();
+  clearInterval(beat);
+  await pass(25_000);
+  expect([...standing.values()].join()).toContain('no prices');
+});
+
+/** Has a call at the ATM strike sold in twelve seconds. */
+const armEntry = () => {
+  const strikes = { strikeType: '1', ceStrike: 'ATM', peStrike: 'None' } as const;
+  const time = clockText(now() + 12_000);
+  timeBasedEntryRules.add(page.cache, { id: '1', ...strikes, orderSide: 'SELL', qty: '65', time });
+};
+
+test.each(LIVE_KINDS)('%s: a timed entry waits for prices, and sells at their ATM strike', async (kind) => {
+  client = sandbox.exchange.open(kind);
+  await loadWithPrices();
+  armEntry();
+  sandbox.server.silence();
+  spot += 250;
+  await pass(16_000);
+  expect([...standing.values()].join()).toContain('no prices, timed entries cannot act');
+  await pass(30_000);
+  expect(client.orders.map(({ contract }) => contract.symbol)).toEqual(['NIFTY 11AUG2026 CE 24750']);
+});
+
+test('a timed entry does not wait where prices come every eight seconds', async () => {
+  client = sandbox.exchange.open('Zerodha');
+  await loadWithPrices();
+  clearInterval(beat);
+  beat = setInterval(() => sandbox.market.step({ NIFTY: ++spot }), 8000);
+  await pass(16_000);
+  armEntry();
+  await pass(14_000);
+  expect(client.orders).toHaveLength(1);
+});
+
+test('no timed entry is made on a holiday, though each new line sends the last prices again', async () => {
+  clearInterval(beat);
+  client = sandbox.exchange.open('Kotak');
+  await loadWithPrices();
+  armEntry();
+  await pass(60_000);
+  expect(client.orders).toEqual([]);
 });

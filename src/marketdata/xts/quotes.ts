@@ -1,19 +1,23 @@
 import { type QueryClient, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
 import { remainingSubscriptionsEntry, subscriptionNoticeEntry } from '../../gateway/storedKeys';
+import { chunkArray, MAX_CHUNK_SIZE, within } from '../../model';
 import { getStoredValue, useInstrumentStoreContext } from '../../model/page';
 import { fetchedQuoteKey, quotesMutationKey, subscriptionLimitKey } from '../keys';
-import { beforeAskedPrices, waitingPrices } from '../line/priceLine';
+import { beforeAskedPrices, registerCatchUp, waitingPrices } from '../line/priceLine';
 import { useContractQuote } from '../priceHooks';
 import { readQuote, writeQuote } from '../quotes';
 import type { MarketTick, XtsInstrumentRef } from '../records';
 import { tellRules } from '../tickHandler';
 import { sentInstruments, useInstrumentTokenStoreContext } from '../tokenStore';
 import { forgetUnsent } from '../unsentQuotes';
-import { refOfInstrument } from './instrumentRefs';
+import { mergeRefs, refOfInstrument, refOfSymbol } from './instrumentRefs';
 import { quotesFromXts, readQuotes, type XtsMarketAccess } from './marketApi';
 import { useXtsMarketAccess } from './session';
 
 const ASKED_PRICE_LIFE = 2000;
+/** How long the first prices after a lost line wait for the others. */
+const RENEWAL_PATIENCE = 1000;
 
 /** Last prices as the server tells them; 0 for what has not traded. */
 const askForQuotes = async (
@@ -54,6 +58,40 @@ export const fetchQuotes = async (
   };
   tellRules(quotes.filter(isNews));
   return quotes;
+};
+
+/** Asks for any number of prices and hands them on together. */
+const renewQuotes = async (
+  access: XtsMarketAccess,
+  instruments: XtsInstrumentRef[],
+  cache: QueryClient,
+): Promise<void> => {
+  const ask = ++asks;
+  const requests = chunkArray(instruments, MAX_CHUNK_SIZE).map((chunk) =>
+    askForQuotes(access, chunk).catch(() => []),
+  );
+  const quotes = (await within(RENEWAL_PATIENCE, Promise.all(requests))).flat();
+  const isNews = ({ ExchangeInstrumentID, LastTradedPrice: price }: MarketTick) => {
+    const id = Number(ExchangeInstrumentID);
+    answers.set(id, { ask, price });
+    return writeQuote(cache, id, price);
+  };
+  tellRules(quotes.filter(isNews));
+};
+
+/**
+ * After a lost line, has all prices asked for before any of them counts. The new subscriptions bring them one part after
+ * the other, and an MTM of old and new prices would pass levels that the market has not reached.
+ */
+export const useQuoteRenewal = (): void => {
+  const cache = useQueryClient();
+  const access = useXtsMarketAccess();
+  const { current } = useInstrumentTokenStoreContext();
+  const renew = useEffectEvent(() => {
+    const { instrumentsToSubscribe, reSubscribe } = current();
+    return renewQuotes(access, mergeRefs(instrumentsToSubscribe.map(refOfSymbol), reSubscribe), cache);
+  });
+  useEffect(() => registerCatchUp('prices', () => renew()), []);
 };
 
 /** Also shows the notice of a scarce subscription limit, until the user has put it away. */
@@ -111,6 +149,7 @@ export const useFetchedInstrumentQuote = (
 ): { quote: number | undefined; isLoading: boolean } => {
   const cache = useQueryClient();
   const access = useXtsMarketAccess();
+  const { refused } = useInstrumentTokenStoreContext();
   const { data: quote } = useContractQuote(instrumentId ?? 0);
   const { data: fetched, isLoading } = useQuery({
     // This is not the quote's own entry, because whoever follows that one keeps it from being fetched.
@@ -121,7 +160,8 @@ export const useFetchedInstrumentQuote = (
     },
     enabled: Boolean(instrumentId && underlying && access.token && access.marketUrl),
     retry: false,
-    staleTime: 0,
+    // What the feed sends is not asked for anew: if the feed has fallen silent, it would stand alone among old prices.
+    staleTime: refused.includes(instrumentId ?? 0) ? 0 : Number.POSITIVE_INFINITY,
     // The answer is not kept, because hours later it would pass for the present price of this strike.
     gcTime: 0,
   });

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { type AccountMtm, mtmKey } from '../../execution';
 import { positionFiguresOf } from '../../execution/page';
 import { readPresentQuote } from '../../marketdata';
-import { isMarketOpen } from '../../marketdata/page';
+import { arePricesOld, isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
   backupMtmHistoryKey,
@@ -42,8 +42,9 @@ const UNKNOWN: AccountMtm = { data: 0, isUnknown: true };
 
 /**
  * The account's MTM of the day. It is unknown until the positions have been read, while an open one has no price, and
- * at the opening while prices and positions may still be those of the day before. Keeps the figure of each position,
- * too.
+ * at the opening while prices and positions may still be those of the day before. It stands still while the prices are
+ * older than the positions: made of both, it would pass levels that the market has not reached. Keeps the figure of each
+ * position, too.
  */
 export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): AccountMtm => {
   if (isMarketOpen() && !mayRulesAct()) return UNKNOWN;
@@ -53,6 +54,7 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
   const ofAccount = positionFiguresOf(id);
   let mtm = 0;
   let isPriced = true;
+  let isAnyOpen = false;
   for (const row of isOld ? carriedIn(story.data) : story.data) {
     if (row.netQuantity === 0) {
       mtm += row.realizedMtm || 0;
@@ -69,8 +71,12 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
     if (ofAccount.read(cache, row.tradingSymbol) !== figure)
       ofAccount.write(cache, row.tradingSymbol, figure);
     mtm += figure;
+    isAnyOpen = true;
   }
   if (!isPriced) return UNKNOWN;
+  const last = cache.getQueryData(mtmKey(id));
+  // What has been closed needs no price.
+  if (isAnyOpen && last && !last.isUnknown && isMarketOpen() && arePricesOld()) return last;
   // Before the opening the MTM is still the result of the day before.
   if (mtm !== 0 && tradingHours() !== 'before') recordMtm(cache, id, mtm);
   noteMtm(cache, id, mtm);
@@ -97,6 +103,7 @@ export const mtmAccounts = (
   accounts: readonly BrokerAccount[] = [],
 ): readonly BrokerAccount[] => (primary?.isPaperTrade ? [primary] : accounts);
 
+/** Renews the MTM of every account. */
 export const refreshMtm = (cache: QueryClient): void => {
   const accounts = cache.getQueryData(brokerAccountsKey)?.data;
   for (const account of mtmAccounts(cache.getQueryData(primaryBrokerKey), accounts)) {

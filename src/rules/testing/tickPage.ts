@@ -1,6 +1,6 @@
 import { notifyManager, QueryClient } from '@tanstack/react-query';
 import { type MarketTick, writeQuote } from '../../marketdata';
-import { notePriceMove } from '../../marketdata/isMarketOpen';
+import { notePriceMove } from '../../marketdata/priceMoves';
 import {
   type BrokerAccount,
   brokerAccountsKey,

@@ -34,7 +34,7 @@ import type { TickPage } from './tickPage';
 
 vi.mock('../../marketdata/page', async (original) => ({
   ...(await original<object>()),
-  priceMoves: () => performance.now(),
+  sinceLastMove: () => 0,
 }));
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 

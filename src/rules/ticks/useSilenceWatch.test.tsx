@@ -6,7 +6,9 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { accountSlTargetKey } from '../../execution';
 import { registerBookReader } from '../../execution/reports';
 import { ohlcKey, writeQuote } from '../../marketdata';
+import { beginCatchUp } from '../../marketdata/line/priceLine';
 import { onRenewal } from '../../marketdata/line/renewal';
+import { notePriceMove } from '../../marketdata/priceMoves';
 import {
   applyDeploymentSettings,
   type BrokerAccount,
@@ -122,6 +124,18 @@ test('an account that lists nothing at the opening is read again for some minute
   expect(read).not.toHaveBeenCalled();
 });
 
+test('the first prices after a lost line do not wait for a family account without a session', async () => {
+  const cache = new QueryClient();
+  cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 }, { id: 2 }] as BrokerAccount[] });
+  registerBookReader(cache, 1, async () => true);
+  registerBookReader(cache, 2, () => new Promise(() => {}));
+  watch(cache, NOON);
+  const count = vi.fn();
+  void beginCatchUp()?.then(count);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(count).toHaveBeenCalled();
+});
+
 test.each([
   { what: 'no price of the ATM straddle', premium: 0 },
   { what: 'no MTM for its own limits', isPriced: false },
@@ -217,4 +231,49 @@ test.each([
   const toldAfter = watch(cache, NOON);
   followClock();
   expect(toldAfter(1).some((text) => text.includes("India's time"))).toBe(isTold);
+});
+
+const LONG_MS = 240_000;
+const setClock = (by: number) => vi.setSystemTime(Date.now() + by);
+
+test.each<[since: string, happens: (hold: () => void) => void, seconds: number[]]>([
+  [
+    'the last price, before which the clock was set back',
+    (hold) => {
+      hold();
+      setClock(-LONG_MS);
+      notePriceMove();
+    },
+    [15, 30, 60],
+  ],
+  [
+    'a position was opened, long after the last price',
+    (hold) => {
+      vi.advanceTimersByTime(LONG_MS);
+      hold();
+    },
+    [15, 45],
+  ],
+  [
+    'the computer woke, before whose sleep no price had come for long',
+    (hold) => {
+      hold();
+      vi.advanceTimersByTime(LONG_MS);
+      setClock(LONG_MS);
+    },
+    [4, 19, 49],
+  ],
+])('the lines are opened anew in time since %s', (_, happens, seconds) => {
+  const cache = new QueryClient();
+  cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
+  const pass = watch(cache, NOON);
+  notePriceMove();
+  happens(() =>
+    cache.setQueryData(positionsStoryKey(1), { data: [{ netQuantity: -65 } as PositionsStoryRow] }),
+  );
+  const start = performance.now();
+  const renewals: number[] = [];
+  onTestFinished(onRenewal(() => renewals.push(Math.round((performance.now() - start) / 1000))));
+  pass(70);
+  expect(renewals).toEqual(seconds);
 });

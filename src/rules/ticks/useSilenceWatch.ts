@@ -1,14 +1,16 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { nextPause } from '../../execution/page';
-import { readAccountBooks } from '../../execution/underway';
+import { optionsOnTheirWay, readAccountBooks } from '../../execution/underway';
 import { allOhlcKey } from '../../marketdata';
 import {
+  arePricesFlowing,
   createStandingNotice,
   isMarketOpen,
-  priceMoves,
   registerCatchUp,
   renewLines,
+  sinceLastMove,
+  watchForSleep,
 } from '../../marketdata/page';
 import {
   accountLabel,
@@ -22,7 +24,7 @@ import {
   utcDay,
   within,
 } from '../../model';
-import { nameArmed } from '../armed/countArmed';
+import { isRuleActive, nameArmed } from '../armed/countArmed';
 import { storyOf } from '../engines/heldPositions';
 import { mtmAccounts } from '../mtm/computeBrokerMtm';
 import { awaitsPredefinedLevel } from './predefinedLevels';
@@ -30,6 +32,8 @@ import { heldBy, type Missing, unreadAccounts, whatIsMissing } from './whatIsMis
 
 /** After this time without a move the prices count as silent. An index moves every second. */
 const SILENCE_MS = 15_000;
+/** A sleep of the computer counts as so long a silence: few lines outlive it, and they have three seconds to show it. */
+const SLEPT_MS = 12_000;
 /** For so long after the opening a broker may still not list what was carried over from the day before. */
 const OPENING_MS = 300_000;
 /** How long after the opening the price feed knows of the new day. */
@@ -40,6 +44,8 @@ const START_MS = 4000;
 const LONGEST_WAIT_MS = 240_000;
 const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
+/** A family account whose session has expired must not hold the primary's stop losses up for longer. */
+const FAMILY_PATIENCE_MS = 1000;
 const READ_AGAIN_MS = 300;
 const RELOAD = 'Press (Ctrl + R)';
 
@@ -62,37 +68,54 @@ const isAnythingHeld = (cache: QueryClient): boolean =>
     ({ id }) => storyOf(cache, id)?.some((row) => row.netQuantity !== 0),
   );
 
+/** Whether a timed entry waits. Entries of other kinds stay from day to day: the notice would come on each holiday. */
+const isEntryWaiting = (cache: QueryClient, { id }: BrokerAccount): boolean =>
+  Boolean(storyOf(cache, id)) && isRuleActive(cache, 'TimeBasedEntry');
+
 /** Checks once a second whether the page has what its levels need. */
 interface Watcher {
   look(): void;
   end(): void;
 }
 
-/** Watches whether prices move while the market is open. The last prices, which a new line sends again, are no move. */
+/** Watches whether prices move while the market is open. */
 const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher => {
   const notice = createStandingNotice('connection');
-  let last = { moves: priceMoves(), clock: now() };
-  let silentSince = performance.now();
+  let last = { clock: now(), at: Date.now() };
+  let silence = 0;
   let renewsAfter = SILENCE_MS;
+  let areNeeded = false;
 
-  const look = () => {
-    const present = { moves: priceMoves(), clock: now() };
-    const isSilent = present.moves === last.moves && present.clock !== last.clock && isMarketOpen();
+  const countSilence = () => {
+    const present = { clock: now(), at: Date.now() };
+    const isOpen = present.clock !== last.clock && isMarketOpen();
+    // The clock may have been set back.
+    const passed = Math.abs(present.at - last.at);
     last = present;
-    const isKnown = renewsAfter > SILENCE_MS;
-    // Silence begins only while positions are open. Once it has made the lines open anew it lasts, even if the books
-    // then show that nothing is held any more.
-    if (!isSilent || !(isKnown || isAnythingHeld(cache))) {
-      silentSince = performance.now();
-      renewsAfter = SILENCE_MS;
+    if (!isOpen) silence = 0;
+    else silence = passed > SLEPT_MS ? SLEPT_MS : silence + passed;
+    // A new line also sends the last prices. After it, only prices that go on moving end the silence.
+    if (renewsAfter === SILENCE_MS || arePricesFlowing()) silence = Math.min(silence, sinceLastMove());
+    if (silence < SILENCE_MS) renewsAfter = SILENCE_MS;
+  };
+  const look = () => {
+    countSilence();
+    const haveMoved = sinceLastMove() !== Number.POSITIVE_INFINITY;
+    if (silence < (haveMoved ? SILENCE_MS : START_MS)) {
+      areNeeded = false;
       return notice.takeDown();
     }
-    const silence = performance.now() - silentSince;
-    if (silence >= (present.moves === 0 ? START_MS : SILENCE_MS))
-      notice.show(noticeOf(cache, primary(), { what: 'no prices' }), accountLabel(primary()));
+    const isHeld = isAnythingHeld(cache);
+    const isForEntry = !isHeld && isEntryWaiting(cache, primary());
+    // The notice stands until prices come, even if the books then show that nothing is held any more.
+    areNeeded ||= isHeld || isForEntry;
+    const trouble = { what: 'no prices', idle: isForEntry ? 'timed entries' : undefined };
+    if (areNeeded) notice.show(noticeOf(cache, primary(), trouble), accountLabel(primary()));
+    // While the trader only looks at the prices, new lines are tried once: it may be a holiday.
+    else silence = Math.min(silence, SILENCE_MS);
     if (silence < renewsAfter) return;
     renewsAfter += Math.min(renewsAfter, LONGEST_WAIT_MS);
-    renewLines();
+    if (areNeeded || haveMoved) renewLines();
   };
   return { look, end: notice.takeDown };
 };
@@ -170,22 +193,34 @@ const watchOpening = (cache: QueryClient): Watcher => {
   return { look, end };
 };
 
-/** After a lost line the trader may have closed at his broker. Without an answer in time the last positions count. */
-const readBooks = async (cache: QueryClient, accountId: number): Promise<void> => {
+/**
+ * After a lost line the trader may have closed at any of his brokers. Without an answer in time the last positions count.
+ * A family account is asked only once, and only if it may hold anything: one without a session would never answer.
+ */
+const readBooks = async (cache: QueryClient, primary: BrokerAccount): Promise<void> => {
   const end = performance.now() + BOOKS_PATIENCE_MS;
-  const isRead = () => within(end - performance.now(), readAccountBooks(cache, accountId)).catch(() => false);
-  while (!(await isRead()) && performance.now() < end) await pause(READ_AGAIN_MS);
+  const isRead = ({ id }: BrokerAccount, patience: number) =>
+    within(patience, readAccountBooks(cache, id)).catch(() => false);
+  const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
+  const mayHold = (account: BrokerAccount) =>
+    heldBy(cache, account).length > 0 || optionsOnTheirWay(cache, account.id).length > 0;
+  const holding = accounts.filter((account) => account.id !== primary.id && mayHold(account));
+  const family = Promise.all(holding.map((account) => isRead(account, FAMILY_PATIENCE_MS)));
+  while (!(await isRead(primary, end - performance.now())) && performance.now() < end)
+    await pause(READ_AGAIN_MS);
+  await family;
 };
 
 /**
  * Tells the trader when his levels cannot act. A line can stay open and bring nothing, a feed may never have begun, and
- * a broker may not answer with his books. While positions are open and no price moves, a notice stands and all lines
- * are opened anew. The first prices after a lost line wait until the books are read.
+ * a broker may not answer with his books. While no price moves and positions are open or a timed entry waits, a notice
+ * stands and all lines are opened anew. The first prices after a lost line wait until the books are read.
  */
 export const useSilenceWatch = (primary: BrokerAccount, atmPremium: () => number): void => {
   const cache = useQueryClient();
-  useEffect(() => registerCatchUp(() => readBooks(cache, primary.id)), [cache, primary.id]);
   const primaryNow = useEffectEvent(() => primary);
+  useEffect(() => registerCatchUp('books', () => readBooks(cache, primaryNow())), [cache]);
+  useEffect(watchForSleep, []);
   const atmPremiumNow = useEffectEvent(atmPremium);
   useEffect(() => {
     const watchers = [watchPrices, watchWhatIsMissing, watchTimeZone, watchOpening].map((watch) =>

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { isBehind, untilCaughtUp } from '../../marketdata/page';
 import { clockText, now, setting, userSettingsKey } from '../../model';
 import { scheduledExits, useExitShare, useScheduledExit } from '../../rules/page';
 import { tellAfterReload, tellUntilClosed } from '../../ui/page';
@@ -97,7 +98,15 @@ export const useTimedExits = () => {
   useEffect(() => {
     if (!isAnyScheduled) return;
     scheduledExits(cache).areAny = true;
-    const timer = setInterval(() => exitWhatIsDue(), LOOK_AGAIN);
+    let isWaiting = false;
+    const look = async () => {
+      if (isWaiting) return;
+      isWaiting = true;
+      if (isBehind()) await untilCaughtUp();
+      isWaiting = false;
+      exitWhatIsDue();
+    };
+    const timer = setInterval(() => void look(), LOOK_AGAIN);
     return () => {
       clearInterval(timer);
       scheduledExits(cache).areAny = false;

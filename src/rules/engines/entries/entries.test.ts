@@ -23,6 +23,10 @@ import { placeMultilegNow, runMultilegPass } from './multilegEntry';
 import { deleteTimeEntryRule, dropAppliedTimeRules, runTimePass } from './timeEntry';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+vi.mock('../../../marketdata/priceMoves', async (original) => ({
+  ...(await original<object>()),
+  arePricesFlowing: () => true,
+}));
 /** An option's id is its strike, negative for a put. */
 vi.mock('../../../model/instruments/instrumentLookups', () => ({
   getExchangeId: async (symbol: string) => Number(symbol.split(' ')[3]) * (symbol.includes(' CE ') ? 1 : -1),

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
+import { arePricesFlowing } from '../../../marketdata/page';
 import { now, timeToday } from '../../../model';
 import { tellUntilClosed } from '../../../ui/page';
 import type { TimeBasedEntryRule } from '../../records';
@@ -66,10 +67,13 @@ const enter = async (
 export const handleTimeBasedEnterNow = (page: EntryPage, row: Entry): Promise<void> =>
   enter(page, 'Time based entry', row);
 
-/** Marks due rules as applied and answers them; while the market is closed or the contract unknown, only late ones. */
+/**
+ * Marks due rules as applied and answers them; while the market is closed, its prices are silent or the contract is
+ * unknown, only late ones.
+ */
 const takeDue = (page: EntryPage): TimeBasedEntryRule[] => {
   const { cache } = page.contract;
-  const mayEnter = isKnown(page.contract) && mayRulesAct();
+  const mayEnter = isKnown(page.contract) && mayRulesAct() && arePricesFlowing();
   const due: TimeBasedEntryRule[] = [];
   timeBasedEntryRules.change(
     cache,

@@ -1,5 +1,6 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { render } from '@testing-library/react';
+import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router';
 import { afterAll, beforeAll, vi } from 'vitest';
 import { ContextProviders } from '../../../app/frame/ContextProviders';
@@ -51,7 +52,7 @@ const Dashboard = () => {
   );
 };
 
-export const openPage = (cache: QueryClient) => {
+export const openPage = (cache: QueryClient, children?: ReactNode) => {
   const life: Life = { isOver: false };
   const run = <Answer,>(deed: () => Answer): Answer => lives.run(life, deed);
   const { unmount } = run(() =>
@@ -59,6 +60,7 @@ export const openPage = (cache: QueryClient) => {
       <QueryClientProvider client={cache}>
         <ContextProviders>
           <Dashboard />
+          {children}
         </ContextProviders>
       </QueryClientProvider>,
       { wrapper: MemoryRouter },

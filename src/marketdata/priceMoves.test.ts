@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { followClock } from '../model';
-import { isMarketOpen, notePriceMove } from './isMarketOpen';
+import { isMarketOpen, notePriceMove } from './priceMoves';
 
 // The page's clock never goes back.
 beforeAll(() => void vi.useFakeTimers());
