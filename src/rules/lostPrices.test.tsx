@@ -240,6 +240,59 @@ test.each([1, 0])(
   },
 );
 
+/** Opens the page of a trader who has sold a call at all of these brokers. The others copy the first. */
+const sellCall = async (...kinds: typeof LIVE_KINDS) => {
+  const accounts = kinds.map((kind, place) => sandbox.exchange.open(kind, { clientCode: `CLIENT${place}` }));
+  [client, ...family] = accounts as [TradingAccount, ...TradingAccount[]];
+  const contract = sandbox.market.contract('NIFTY 11AUG2026 CE 24500')!;
+  for (const account of accounts) account.carry(contract, -LOT, 100);
+  load();
+  await pass(30_000, () => isLive(contract));
+  await pass(5000);
+  return { accounts, symbol: contract.symbol };
+};
+
+test.each(['xts', 'Zerodha', 'multitrade', 'Kotak', 'Greek', 'Kambala'] as const)(
+  'what he has closed at %s and at the family while the machine slept, no copy closes once more',
+  async (kind) => {
+    const { accounts, symbol } = await sellCall(kind, 'Upstox', 'Upstox');
+    const leftOpen = accounts.pop()!;
+    // The family's events come later than the primary's.
+    sandbox.faults.set('upstoxorders', { kind: 'late', delay: 30_000 });
+    vi.setSystemTime(Date.now() + 600_000);
+    for (const account of accounts) trade(account, symbol, 1);
+    await pass(2000);
+    expect(leftOpen.holdings()).toEqual({});
+    await pass(10_000);
+    expect(accounts.map((account) => account.holdings())).toEqual([{}, {}]);
+  },
+);
+
+test('an order that has turned the primary round while the machine slept turns the family round, too', async () => {
+  const { accounts, symbol } = await sellCall('Kotak', 'Zerodha');
+  vi.setSystemTime(Date.now() + 600_000);
+  trade(client, symbol, 2);
+  await pass(5000);
+  expect(accounts.map((account) => account.holdings())).toEqual([{ [symbol]: LOT }, { [symbol]: LOT }]);
+});
+
+/** The feed is out, but neither the computer nor the brokers sleep. */
+const losePrices = async () => {
+  vi.spyOn(sandbox.market, 'emit').mockReturnValue(true);
+  await pass(80_000);
+};
+
+test('while no prices come, the family follows each of his trades at once', async () => {
+  const { accounts, symbol } = await sellCall('Kotak', 'Zerodha');
+  await losePrices();
+  sandbox.faults.set('kotak', { kind: 'late', delay: 700, on: /^GET(?!.*socket)/ });
+  for (const lots of [2, -2]) {
+    trade(client, symbol, lots);
+    await pass(400);
+    expect(accounts[1]!.holdings()).toEqual(client.holdings());
+  }
+});
+
 /** Opens the page of a trader at Kotak who has sold a straddle. */
 const sellStraddle = async (children?: ReactNode, terms?: Partial<BrokerAccount>) => {
   client = sandbox.exchange.open('Kotak');

@@ -2,6 +2,7 @@ import { enqueueSnackbar } from 'notistack';
 import { copiesItsFills } from '../../execution';
 import { isOrphan, wasOnlyToClose } from '../../execution/reports';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
+import { beginCatchUp, isBehind } from '../../marketdata/page';
 import {
   brokerAccountsKey,
   netQuantityIn,
@@ -282,7 +283,7 @@ export class FamilyCopies {
     const delay = format.duties.copiesStopOrders
       ? setting(cache.getQueryData(userSettingsKey), 'copyDelay')
       : 0;
-    after(delay, () => {
+    const place = () => {
       // The primary's feed may not carry the option yet, and an order without a known price goes out at any price.
       if (!cache.getQueryData(quoteKey(order.instrumentId))) writeQuote(cache, order.instrumentId, price);
       // Both are on the same side: if the entry still counted, it would pass for another exit, and this one be cut.
@@ -290,7 +291,10 @@ export class FamilyCopies {
       void exit.place();
       void entry.place();
       this.books.readLaterAfter('copy');
-    });
+    };
+    // After a sleep the family, too, may hold something else by now.
+    const booksRead = isBehind() ? beginCatchUp() : undefined;
+    after(delay, () => (booksRead ? void booksRead.then(place) : place()));
   }
 
   /** How many units an order has found to close, given the orders that were copied before it. */
