@@ -82,6 +82,8 @@ export interface OrderTicket {
   rule?: string;
   /** The sale that a price rule's exit has announced by its tag. */
   isForeseen?: boolean;
+  /** When the order was due, if it has waited for its placement, by a clock that also counts a sleep. */
+  dueAt?: number;
 }
 
 /** Whoever places legs names their exit. The exits of a roll belong to what it opens, unless a level asked for it. */

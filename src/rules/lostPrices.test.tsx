@@ -4,6 +4,7 @@ import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
+import { Refusal } from '../../sandbox/refusal';
 import { quoteKey } from '../marketdata';
 import { xtsMarketLoginKey } from '../marketdata/keys';
 import {
@@ -357,6 +358,69 @@ test('an exit that has fallen due in a sleep closes what is still held, even if 
   expect(client.holdings()).toEqual({});
 });
 
+interface Hindrance {
+  terms?: Partial<BrokerAccount>;
+  refusal?: Refusal;
+  rejection?: string;
+  /** The exit is that of a stop loss. */
+  isLevel?: boolean;
+  /** An entry has left just before, whose fill is not known yet. */
+  isAfterEntry?: boolean;
+  /** The milliseconds after which the exit is next due. */
+  dueAfter: number;
+}
+
+/** What keeps an exit from leaving. */
+const hindrances: Record<string, Hindrance> = {
+  'that waits for its turn': { dueAfter: 1000, terms: { rate_limit: 1 } },
+  'that has come too soon': { dueAfter: 1000, refusal: new Refusal('Too many requests', 429) },
+  'that is refused': { dueAfter: 2500, refusal: new Refusal('Order refused'), isLevel: true },
+  'that is rejected': { dueAfter: 1000, rejection: 'RMS: margin exceeds' },
+  'that waits for an entry': { dueAfter: 600, isAfterEntry: true },
+};
+
+test.each(Object.entries(hindrances))(
+  'an exit %s buys nothing back that was closed while the machine slept',
+  async (_, { dueAfter, terms, refusal, rejection, isLevel, isAfterEntry }) => {
+    const legs = await sellStraddle(<TimeBasedExitAll />, terms);
+    sandbox.faults.set('kotak', { kind: 'late', delay: 700, on: /^GET(?!.*socket)/ });
+    client.rejects = () => rejection;
+    if (isAfterEntry) {
+      sandbox.faults.set('kotakorders', { kind: 'late', delay: dueAfter });
+      armEntry();
+      await pass(16_000, () => client.orders.length > 0);
+    }
+    const place = vi.spyOn(client, 'place');
+    if (refusal) place.mockThrow(refusal);
+    if (isLevel) {
+      for (const { ids } of legs) {
+        const value = Number(page.cache.getQueryData(quoteKey(ids.Kotak))) - 10;
+        writeSlTarget(page.cache, 'sl', ids.Kotak, { value, qty: '1 E', isManual: true });
+      }
+    } else fireEvent.click(screen.getByText('Exit 100%'));
+    await pass(5000, () => place.mock.calls.length > 0);
+    await pass(dueAfter - 50);
+    place.mockRestore();
+    client.rejects = () => undefined;
+    sandbox.faults.set('kotakorders', { kind: 'late', delay: 4000 }, { isFirst: true });
+    vi.setSystemTime(Date.now() + 600_000);
+    trade(client, Object.keys(client.holdings()).at(-1)!, 1);
+    await pass(10_000);
+    expect(client.holdings()).toEqual({});
+  },
+);
+
+test('while no prices come, an exit that has come too soon is sent again as ever', async () => {
+  await sellStraddle(<TimeBasedExitAll />);
+  await losePrices();
+  const place = vi.spyOn(client, 'place').mockThrow(new Refusal('Too many requests', 429));
+  fireEvent.click(screen.getByText('Exit 100%'));
+  await pass(12_000);
+  place.mockRestore();
+  await pass(2000);
+  expect(client.holdings()).toEqual({});
+});
+
 test('an exit in the last seconds before the close waits for no prices', async () => {
   await sellStraddle(<TimeBasedExitAll />);
   vi.setSystemTime(Date.now() + timeToday('03:29:00 PM') - now());
@@ -399,6 +463,20 @@ test.each(LIVE_KINDS)('%s: a timed entry waits for prices, and sells at their AT
   expect([...standing.values()].join()).toContain('no prices, timed entries cannot act');
   await pass(30_000);
   expect(client.orders.map(({ contract }) => contract.symbol)).toEqual(['NIFTY 11AUG2026 CE 24750']);
+});
+
+test('an entry that was rejected before a sleep is not placed again after it, and a notice says so', async () => {
+  client = sandbox.exchange.open('Kotak');
+  await loadWithPrices();
+  client.rejects = () => 'RMS: margin exceeds';
+  armEntry();
+  await pass(16_000, () => client.orders.length > 0);
+  await pass(900);
+  client.rejects = undefined;
+  vi.setSystemTime(Date.now() + 600_000);
+  await pass(10_000);
+  expect(client.orders).toHaveLength(1);
+  expect([...standing.values()].join()).toContain('not sent: more than two minutes have passed');
 });
 
 test('a timed entry does not wait where prices come every eight seconds', async () => {

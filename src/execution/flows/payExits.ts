@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { isMarketOpen } from '../../marketdata/page';
+import { isBehind, isMarketOpen, untilCaughtUp } from '../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -285,8 +285,11 @@ const lookAtAll = async (cache: QueryClient): Promise<void> => {
   if (claims.isLooking) return;
   claims.isLooking = true;
   // The orders of a new exit count as in flight only in a moment.
-  for (await pause(0); claims.open.size > 0; await nextLook(cache))
+  for (await pause(0); claims.open.size > 0; await nextLook(cache)) {
+    // The trader may have closed the positions while the machine slept.
+    if (isBehind()) await untilCaughtUp();
     for (const claim of inTurn(cache, claims.open)) look(cache, claim);
+  }
   claims.isLooking = false;
 };
 

@@ -39,7 +39,7 @@ const ticketOf = (
   };
 };
 
-type Kind = Pick<OrderTicket, 'isExit' | 'isWhole' | 'isOutside' | 'isLate' | 'owedSince'>;
+type Kind = Pick<OrderTicket, 'isExit' | 'isWhole' | 'isOutside' | 'isLate' | 'owedSince' | 'dueAt'>;
 
 /** A stream's order that counts as on its way before it is placed. */
 export interface AnnouncedOrder extends Kind {

@@ -3,6 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ApiError } from '../../gateway';
 import { quoteKey } from '../../marketdata';
+import { watchForSleep } from '../../marketdata/page';
 import {
   type BrokerAccount,
   brokerAccountsKey,
@@ -474,6 +475,25 @@ describe('live orders', () => {
     cache.setQueryData(quoteKey(CALL_ID), 200);
     await placed;
     expect(invoke.mock.calls.map(([, { reqPayload }]) => reqPayload.limitPrice)).toEqual([110, 220]);
+  });
+
+  it.each([
+    { what: 'an entry', leaves: false },
+    { what: 'a safe exit', isExitSecondary: true, leaves: true },
+    { what: 'an order at his own price', orderType: 'Limit' as const, limitPrice: 90, leaves: true },
+  ])('if the computer sleeps for ten minutes before it is sent, $what leaves: $leaves', async (scene) => {
+    const { what: _, leaves, ...fields } = scene;
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const endWatch = watchForSleep();
+    const placed = place(cacheWith([primaryAccount({ rate_limit: 1 })]), {
+      orderQuantity: 1755 + 65,
+      ...fields,
+    });
+    await vi.waitUntil(() => sent().length === 1);
+    vi.setSystemTime(Date.now() + 600_000);
+    await placed;
+    endWatch();
+    expect(sent()).toEqual(leaves ? ['1:1755', '1:65'] : ['1:1755']);
   });
 
   it('an exit that has waited for its entry tells that the broker may have taken it', async () => {

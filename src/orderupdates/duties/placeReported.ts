@@ -143,7 +143,8 @@ export const prepareOrder = (
     tellRefusal(desk, `${side} Order Failed for ${tradingSymbol}, message : ${message}`);
   };
   try {
-    announced = announceSocketOrder(cache, placed, account, { isThirdPartyOrder: onFamily, ...kind });
+    const terms = { ...kind, isThirdPartyOrder: onFamily, dueAt: Date.now() };
+    announced = announceSocketOrder(cache, placed, account, terms);
   } catch (failure) {
     fail(failure);
     return nothing;

@@ -42,7 +42,11 @@ interface Outcome extends Pick<OrderExecutor, 'isUnclear' | 'isNeedless'> {
   answer: OrderResult | null;
 }
 
-const beginToWait = (since = performance.now()): Waited => ({ for: ['reading'], since });
+const beginToWait = ({ decidedAt = performance.now(), dueAt = Date.now() }: Partial<Order> = {}): Waited => ({
+  for: ['reading'],
+  since: decidedAt,
+  dueAt,
+});
 
 const withOccasion = (waited: Waited, occasion: Occasion): Waited => ({
   ...waited,
@@ -160,6 +164,7 @@ const executorOf = (
     counted,
     isCalledOff: ticket.isExitSecondary ? undefined : () => isStopped() || counted?.isCalledOff() === true,
     decidedAt: performance.now(),
+    dueAt: waited?.dueAt ?? ticket.dueAt ?? Date.now(),
     waited,
     standIn,
     noteUnclear: () => {
@@ -190,14 +195,14 @@ const executorOf = (
   return executor;
 };
 
-const standIn = ({ ticket, decision, slice, market, decidedAt, waited }: Order, quantity: number): void => {
-  const since = waited ?? beginToWait(decidedAt);
+const standIn = (order: Order, quantity: number): void => {
+  const { ticket, decision, slice, market, waited = beginToWait(order) } = order;
   const rest = { ...slice, quantity, after: 'exits' as const };
-  if (!since.for.includes('exits')) void executorOf(ticket, decision, rest, market, since).execute();
+  if (!waited.for.includes('exits')) void executorOf(ticket, decision, rest, market, waited).execute();
 };
 
 const carryOutLater = async (order: Order, occasion: Occasion): Promise<OrderResult | null> => {
-  const { ticket, slice, counted, decidedAt, waited = beginToWait(decidedAt) } = order;
+  const { ticket, slice, counted, waited = beginToWait(order) } = order;
   const exits = sideOrdersOf(ticket.queryClient, slice.account.id, slice.tradingSymbol, ticket.orderSide);
   const later = placeLater(ticket, slice, withOccasion(waited, occasion), counted);
   const { answer, isUnclear, isNeedless } = await awaitPart(exits, later);

@@ -6,6 +6,7 @@ import {
   type OrderRequest,
   reasonOf,
 } from '../../../gateway';
+import { hasSleptSince, isBehind, untilCaughtUp } from '../../../marketdata/page';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -18,7 +19,7 @@ import { logError, logInfo } from '../../../shell/logging/page';
 import { orderLabel } from '../../accounts/orderLabel';
 import { refreshOrderBook, verifyPaperBook } from '../../orderBook';
 import type { OrderResult, OrderTicket } from '../../records';
-import { failureText, isExitByHand } from '../../ticket';
+import { failureText, isExitByHand, isPricedByTrader, isStopLoss } from '../../ticket';
 import { type OrderDecision, type OrderSlice, requestOf } from '../decide/decideOrders';
 import { type Occasion, stillToClose } from '../decide/exitPlan';
 import { netQuantity, sizesOf } from '../decide/orderLimits';
@@ -48,6 +49,8 @@ export interface Waited {
   for: readonly Occasion[];
   /** When the exit began to wait, on the page's clock. What is ordered later is none of its business. */
   since: number;
+  /** As for an order. */
+  dueAt: number;
 }
 
 /** One order on its way, with all that was decided about it. */
@@ -62,6 +65,8 @@ export interface Order {
   isCalledOff?: () => boolean;
   /** On the page's clock. */
   decidedAt: number;
+  /** By a clock that also counts a sleep. What the page has missed since then has to be known before the order leaves. */
+  dueAt: number;
   waited?: Waited;
   /** Lets so many units of the order wait for the other exits that are closing them now. */
   standIn: (order: Order, quantity: number) => void;
@@ -76,6 +81,8 @@ export interface Order {
 /** Thrown in place of sending, so that the lane takes no rest for the order. */
 const CALLED_OFF = Symbol('called off');
 const NOTHING_LEFT = Symbol('nothing left to close');
+const TOO_LATE = Symbol('too late');
+const OUTDATED = Symbol('due before a sleep');
 
 type Addressee = [account: BrokerAccount, brokerAlias: BrokersAlias, logContext?: LogContext];
 
@@ -95,6 +102,16 @@ const opensWhileOff = ({ ticket, slice: { account, tradingSymbol } }: Order): bo
 /** Sooner than that nothing can have changed. */
 const WAITED_MS = 50;
 const hasWaited = ({ decidedAt }: Order): boolean => performance.now() - decidedAt > WAITED_MS;
+
+/** An entry that a sleep has made later than this is dropped: it was meant for another market. */
+const ENTRY_PATIENCE_MS = 2 * 60_000;
+const isTooLate = ({ ticket, dueAt }: Order): boolean =>
+  !ticket.isExit &&
+  !ticket.isExitSecondary &&
+  !isPricedByTrader(ticket) &&
+  !isStopLoss(ticket) &&
+  hasSleptSince(dueAt) &&
+  Date.now() - dueAt > ENTRY_PATIENCE_MS;
 
 /** The quantity of an order that has waited in its lane. An exit is cut once more. */
 const presentQuantity = (order: Order): number => {
@@ -138,6 +155,8 @@ const placeOrder = async (order: Order): Promise<OrderResult> => {
   const brokerName = BrokerServerMapper[account.brokerServer]?.brokerName ?? account.brokerName;
   const listOf = await loadLists();
   const send = async () => {
+    if (isTooLate(order)) throw TOO_LATE;
+    if (isBehind(order.dueAt)) throw OUTDATED;
     // The market may have left the price at which the order was decided: there it would only rest.
     const priced = hasWaited(order) ? requestOf(ticket, market) : decision;
     const { request, logContext } = buildRequest(ticket, priced, slice, brokerName, market, listOf);
@@ -215,9 +234,15 @@ const dropIfCalledOff = (order: Order, failure: unknown): null => {
     order.noteNeedless();
     return null;
   }
-  if (failure !== CALLED_OFF) throw failure;
+  if (failure !== CALLED_OFF && failure !== TOO_LATE) throw failure;
   const { account, tradingSymbol, quantity } = slice;
   counted?.drop();
+  if (failure === TOO_LATE) {
+    const brokerId = orderLabel(account);
+    const notice = `${brokerId} : its waiting orders for ${tradingSymbol} were not sent: more than two minutes have passed since.`;
+    enqueueSnackbar(notice, { variant: 'error', brokerId, persist: true, preventDuplicate: true });
+    return null;
+  }
   if (!isCalledOff?.()) {
     nameSwitchedOff(slice);
     return null;
@@ -234,14 +259,21 @@ const countUnclear = ({ ticket, slice, counted }: Order): void => {
   countOrder(ticket, slice).answered('');
 };
 
+/** The trader may have closed the position while the machine slept, so the order waits for new prices and positions. */
+const catchUp = async (order: Order): Promise<void> => {
+  await untilCaughtUp();
+  order.dueAt = Date.now();
+};
+
 /** Sends an order, again where it was refused. Never fails: the user has heard of the failure then. */
 export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const { counted } = order;
   const isPaper = order.slice.account.id === PAPER_ACCOUNT_ID;
   const place = isPaper ? placePaperOrder : placeOrder;
   const { ticket, decision } = order;
-  const send = () =>
+  const send = (): Promise<OrderResult | null> =>
     place(order).catch((failure) => {
+      if (failure === OUTDATED) return catchUp(order).then(send);
       order.isRefused = true;
       if (!failure?.isUnclear) counted?.returns();
       return dropIfCalledOff(order, failure);

@@ -114,8 +114,9 @@ const SHARED_READING_MS = 1000;
 const shared = <Reading>(read: () => Reading): (() => Reading) => {
   let last: { begunAt: number; reading: Reading } | undefined;
   return () => {
-    const begunAt = performance.now();
-    if (!last || begunAt - last.begunAt > SHARED_READING_MS) last = { begunAt, reading: read() };
+    // The page's own clock may stand still while the machine sleeps.
+    const begunAt = Date.now();
+    if (!last || Math.abs(begunAt - last.begunAt) > SHARED_READING_MS) last = { begunAt, reading: read() };
     return last.reading;
   };
 };

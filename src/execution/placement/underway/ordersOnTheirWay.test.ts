@@ -32,6 +32,18 @@ it('judges no exit by positions that were asked for before the open orders', asy
   expect(asked).toEqual(['positions', 'orders', 'positions']);
 });
 
+it('shares no reading of the positions with one from before a sleep', async () => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const reader = vi.fn(async () => true);
+  registerBookReader(cache, 1, reader);
+  for (const slept of [0, 0, 600_000]) {
+    vi.setSystemTime(Date.now() + slept);
+    await readAccountBooks(cache, 1);
+  }
+  expect(reader).toHaveBeenCalledTimes(2);
+});
+
 it('knows of an exit that rests, though the first answer with the order book was garbled', async () => {
   vi.useFakeTimers();
   const cache = new QueryClient();
