@@ -83,6 +83,32 @@ playMoments({
       { [NEXT]: -HELD, 'PE 24500': -HELD },
     ],
   },
+  'on paper it is no alarm that a stop loss moves nothing because an MTM limit is closing all': {
+    isPaper: true,
+    accounts: [{ brokerName: 'xts' }],
+    happens: async (play) => {
+      const hasRead = play.listen();
+      setLevel(play, { level: 'stop loss', option: CE, part: 'Away' });
+      setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(5000);
+      expect(hasRead('not sold')).toBe(false);
+    },
+    leaves: [{}],
+  },
+  'on paper, too, the put of a straddle rolls though an MTM limit is closing its call': {
+    isPaper: true,
+    accounts: [{ brokerName: 'xts' }],
+    holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
+    happens: async ({ act, moveTo }) => {
+      act((page) => page.addStraddleRule(24_500, 50));
+      act((page) => page.setLevel('MTM limit', symbolOf(CE), 1000, '1 L'));
+      await pass(1000);
+      moveTo(24_600);
+    },
+    leaves: [{ 'PE 24550': -HELD }],
+  },
   'a rule sells no hedge that he has just bought at its next strike': {
     holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
     happens: async ({ act, moveTo }) => {

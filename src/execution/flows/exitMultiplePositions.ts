@@ -142,27 +142,30 @@ const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
     tickets
       .filter(({ leg }) => leg.action === side)
       .map((each) => ({ leg: each.leg, orders: ordersOf(each) }));
-  const makeSells = () => decide('SELL').map((sell) => sell.orders);
 
   const buys = decide('BUY');
   if (orders.isRoll) {
     const sold = tickets.filter(({ leg }) => leg.action === 'SELL');
     // On paper the sells are made when the buys are through, but whoever exits everything has to know of them.
-    const announced = isOnPaper(cache) ? sold.map(({ ticket }) => announceOrders(ticket)) : [];
-    const endAnnounced = () => {
-      for (const end of announced) end();
-    };
-    const roll = { buys, sold: sold.map(({ leg }) => leg), cache, setTimestamp };
-    const makeAnnounced = () => {
-      endAnnounced();
-      return makeSells();
-    };
-    return runRoll({ ...roll, makeSells: makeAnnounced }).finally(endAnnounced);
+    const announced = new Map(
+      isOnPaper(cache) ? sold.map(({ leg, ticket }) => [leg, announceOrders(ticket)]) : [],
+    );
+    const makeSells = (legs: readonly OrderLeg[]) =>
+      sold
+        .filter(({ leg }) => legs.includes(leg))
+        .map((sale) => {
+          announced.get(sale.leg)?.();
+          return ordersOf(sale);
+        });
+    const roll = { buys, sold: sold.map(({ leg }) => leg), makeSells, cache, setTimestamp };
+    return runRoll(roll).finally(() => {
+      for (const end of announced.values()) end();
+    });
   }
   const isSellFirst = setting(cache.getQueryData(userSettingsKey), 'isSellFirst');
   return runLegs({
     buys: buys.map((buy) => buy.orders),
-    sells: makeSells(),
+    sells: decide('SELL').map((sell) => sell.orders),
     sellFirst: isSellFirst && orders.isSellFirstCheck === true,
     cache,
     setTimestamp,

@@ -24,8 +24,8 @@ import { type FlowPage, isOnPaper, OrderRun, type Unsent } from './runExecutors'
 
 interface Roll extends FlowPage {
   buys: { leg: OrderLeg; orders: OrderExecutor[] }[];
-  /** The orders of each sold leg. */
-  makeSells: () => OrderExecutor[][];
+  /** The orders of each of these sold legs. */
+  makeSells: (sold: readonly OrderLeg[]) => OrderExecutor[][];
   /** The legs that are sold. A paper roll may end before it makes their orders. */
   sold: OrderLeg[];
 }
@@ -49,6 +49,7 @@ const reportUnsold = (
 };
 
 const NOT_BOUGHT = 'the buy before it did not go through';
+const NOTHING_LEFT = 'nothing was left to buy back there';
 const NOT_SOLD_BY_PRIMARY = 'the primary account has not sold it';
 
 /** The legs to be bought on an account, each with its orders there. */
@@ -78,13 +79,12 @@ const isAnyMissed = async (roll: Roll, accountId: number): Promise<boolean> => {
 
 /** An account where something is wrong has a notice of its own. The others share one. */
 const nameUnheld = async (roll: Roll, unheld: ReadonlyMap<number, OrderExecutor[]>): Promise<void> => {
-  const reason = 'nothing was left to buy back there';
   const judge = async ([accountId, orders]: [number, OrderExecutor[]]) => {
     if (!(await isAnyMissed(roll, accountId))) return orders;
-    reportUnsold([orders], reason);
+    reportUnsold([orders], NOTHING_LEFT);
     return [];
   };
-  reportUnsold(await Promise.all([...unheld].map(judge)), reason, 'info');
+  reportUnsold(await Promise.all([...unheld].map(judge)), NOTHING_LEFT, 'info');
 };
 
 /** A broker may reject what it has taken. The account's stream places that again after a second. */
@@ -302,17 +302,24 @@ class SeriesRoll {
   }
 }
 
-/** Rolls each series by itself: if the call of a straddle is refused, its put must be sold anew all the same. */
-const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
-  const sells = roll.makeSells();
-  run.expectOrders(sells);
-  const unheldBy = new Map<number, OrderExecutor[]>();
+/** Each series rolls by itself: if the call of a straddle is refused, its put must be sold anew all the same. */
+const bySeries = (roll: Roll): Roll[] => {
   const seriesOfLeg = ({ tradingSymbol }: OrderLeg) => seriesOf(tradingSymbol);
   const all = new Set([...roll.buys.map(({ leg }) => leg), ...roll.sold].map(seriesOfLeg));
-  const rolls = [...all].map((series) => {
-    const buys = roll.buys.filter(({ leg }) => seriesOfLeg(leg) === series);
-    const sold = sells.filter((_, place) => seriesOfLeg(roll.sold[place]!) === series);
-    return new SeriesRoll({ ...roll, buys }, sold, run, unheldBy).carryOut();
+  return [...all].map((series) => ({
+    ...roll,
+    buys: roll.buys.filter(({ leg }) => seriesOfLeg(leg) === series),
+    sold: roll.sold.filter((leg) => seriesOfLeg(leg) === series),
+  }));
+};
+
+const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
+  const sells = roll.makeSells(roll.sold);
+  run.expectOrders(sells);
+  const unheldBy = new Map<number, OrderExecutor[]>();
+  const rolls = bySeries(roll).map((part) => {
+    const own = sells.filter((_, place) => part.sold.includes(roll.sold[place]!));
+    return new SeriesRoll(part, own, run, unheldBy).carryOut();
   });
   // By now each account has given up the sales for which it has nothing to buy back.
   void nameUnheld(roll, unheldBy);
@@ -323,19 +330,23 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
 const rollOnPaper = async (roll: Roll, run: OrderRun): Promise<void> => {
   const buys = buysOn(PAPER_ACCOUNT_ID, roll);
   if ((await run.all(buys.flat())) && buys.every((orders) => orders.length > 0))
-    return void (await run.all(run.expectOrders(roll.makeSells())));
+    return void (await run.all(run.expectOrders(roll.makeSells(roll.sold))));
   const unsold = roll.sold.map(({ netQuantity, tradingSymbol }) => ({
     label: 'PaperTrade',
     quantity: Math.abs(netQuantity),
     tradingSymbol,
   }));
-  reportUnsold([unsold], NOT_BOUGHT);
+  // Another exit is closing all of it already.
+  if (roll.buys.every(({ leg, orders }) => leg.isExit && orders.length === 0))
+    reportUnsold([unsold], NOTHING_LEFT, 'info');
+  else reportUnsold([unsold], NOT_BOUGHT);
 };
 
 /** On each account the sells of a series wait for all its buys: otherwise it could be short at both strikes. */
 export const runRoll = async (roll: Roll): Promise<FlowResult> => {
   const run = new OrderRun(roll);
   run.expectOrders(roll.buys.map(({ orders }) => orders));
-  await (isOnPaper(roll.cache) ? rollOnPaper : rollLive)(roll, run);
+  if (isOnPaper(roll.cache)) await Promise.all(bySeries(roll).map((part) => rollOnPaper(part, run)));
+  else await rollLive(roll, run);
   return run.end();
 };
