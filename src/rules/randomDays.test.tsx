@@ -20,6 +20,7 @@ import { watchLaws } from './testing/days/laws';
 import { cutLine } from './testing/days/lines';
 import { type DayMarket, openMarket } from './testing/days/market';
 import { cooldownOf, type Day, drawDay, type Trouble } from './testing/days/plan';
+import { sleepThrough, takeBack } from './testing/days/sleep';
 import { seatTrader } from './testing/days/trader';
 
 // A whole day takes its time.
@@ -36,11 +37,13 @@ interface Play extends Stage {
   laws: ReturnType<typeof watchLaws>;
   act: ReturnType<typeof seatTrader>;
   path: Dice;
+  sleep(): Promise<void>;
 }
 
-const meet = async (trouble: Trouble, { day, sandbox, desk }: Stage) => {
+const meet = async (trouble: Trouble, { day, sandbox, desk, sleep }: Play) => {
   diary.note(`trouble: ${trouble}`);
   if (trouble === 'reload') await desk.reload();
+  else if (trouble === 'sleep') await sleep();
   else cutLine[trouble](sandbox, desk.clients, diceFor('cuts', day.seed));
   diary.note(`trouble: ${trouble} came`);
 };
@@ -134,7 +137,13 @@ const liveDay = async (stage: Stage) => {
   const { followStop } = laws;
   const deeds = { closeAtBroker: canClose ? closeAtBroker : () => undefined, followStop };
   const act = seatTrader(desk, market, deeds, seed);
-  const play: Play = { ...stage, laws, act, path: diceFor('path', seed) };
+  const surroundings = { sandbox, clients: desk.clients, market, outside, closeAtBroker };
+  const nights = diceFor('sleep', seed);
+  let slept = 0;
+  const sleep = async () => {
+    slept += await sleepThrough(surroundings, nights);
+  };
+  const play: Play = { ...stage, laws, act, path: diceFor('path', seed), sleep };
 
   await act('sell a straddle', ({ sellStraddle }) => sellStraddle);
   await pass(3500);
@@ -146,10 +155,13 @@ const liveDay = async (stage: Stage) => {
   await closeBook(play);
   // On a day of refusals the broker may have taken no order.
   if (day.weather !== 'refusals') expect(desk.books[0]!.orders(), 'the day has traded').not.toEqual([]);
+  takeBack(slept);
   return laws.end();
 };
 
-const seeds = chosenSeeds('3095,5002,5006,5019,8005,8018,67184,113048,90069,94013,130472,200070');
+const seeds = chosenSeeds(
+  '22,460,638,648,3095,5002,5006,5019,8005,8018,67184,113048,90069,94013,130472,200070',
+);
 
 prepareDays();
 test.each(seeds)(

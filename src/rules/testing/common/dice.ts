@@ -57,6 +57,7 @@ const uses = {
   'own settings of cutOffs': 339,
   breaks: 90,
   'wider breaks': 94,
+  sleep: 230,
 };
 
 const diceOf = (seed: number) => {

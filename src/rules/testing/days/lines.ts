@@ -15,7 +15,7 @@ const FEEDS = [
 
 /** Ways to cut the page off. Each returns what the diary says of it. */
 export const cutLine: Record<
-  Exclude<Trouble, 'reload'>,
+  Exclude<Trouble, 'reload' | 'sleep'>,
   (sandbox: Sandbox, clients: TradingAccount[], dice: Dice) => unknown
 > = {
   'order line': ({ orderStreams }, clients, { pick }) => {

@@ -7,7 +7,7 @@ import type { Conditions } from '../common/weather';
 import { automatic, byHand, endings } from './deeds';
 
 /** What may happen to the page's lines in the course of the day. */
-const troubles = ['order line', 'price line', 'network', 'reload', 'silence'] as const;
+const troubles = ['order line', 'price line', 'network', 'reload', 'silence', 'sleep'] as const;
 export type Trouble = (typeof troubles)[number];
 
 /** What a trader does only on the days that are drawn wider. */
