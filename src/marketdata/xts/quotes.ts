@@ -10,7 +10,7 @@ import { readQuote, writeQuote } from '../quotes';
 import type { MarketTick, XtsInstrumentRef } from '../records';
 import { tellRules } from '../tickHandler';
 import { sentInstruments, useInstrumentTokenStoreContext } from '../tokenStore';
-import { forgetUnsent } from '../unsentQuotes';
+import { forgetUnsent, heldInstruments } from '../unsentQuotes';
 import { mergeRefs, refOfInstrument, refOfSymbol } from './instrumentRefs';
 import { quotesFromXts, readQuotes, type XtsMarketAccess } from './marketApi';
 import { useXtsMarketAccess } from './session';
@@ -89,7 +89,11 @@ export const useQuoteRenewal = (): void => {
   const { current } = useInstrumentTokenStoreContext();
   const renew = useEffectEvent(() => {
     const { instrumentsToSubscribe, reSubscribe } = current();
-    return renewQuotes(access, mergeRefs(instrumentsToSubscribe.map(refOfSymbol), reSubscribe), cache);
+    const wanted = mergeRefs(instrumentsToSubscribe.map(refOfSymbol), reSubscribe);
+    // An option for which the session has no room would keep this price all day, unless it is held.
+    const lasting = new Set([...sentInstruments(current()), ...heldInstruments(cache)].map(Number));
+    const instruments = wanted.filter(({ exchangeInstrumentID: id }) => lasting.has(id));
+    return renewQuotes(access, instruments, cache);
   });
   useEffect(() => registerCatchUp('prices', () => renew()), []);
 };

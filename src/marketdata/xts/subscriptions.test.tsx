@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { act } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
 import type { TradingAccount } from '../../../sandbox/exchange/tradingAccount';
 import { subscriptionNoticeEntry } from '../../gateway/storedKeys';
@@ -13,6 +13,7 @@ import {
 } from '../../model';
 import { getStoredValue } from '../../model/page';
 import { atmValuesKey, quotesMutationKey, xtsMarketLoginKey } from '../keys';
+import { beginCatchUp, registerCatchUp } from '../line/priceLine';
 import { readQuote } from '../quotes';
 import type { XtsInstrumentRef } from '../records';
 import { openFeedPage } from '../testing/feedPage';
@@ -302,6 +303,19 @@ test('nor is one of an option for which the session has no room', async () => {
   await search.ask?.(id);
   expect(readQuote(page.cache, id)).toBeGreaterThan(0);
   await vi.waitFor(() => expect(readQuote(page.cache, id)).toBeUndefined());
+});
+
+test('a lost line brings no price of an option for which the session has no room', async () => {
+  sandbox.feeds.xts.subscriptionLimit = 20;
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { cache, stores } = page;
+  await vi.waitFor(() => expect(stores.instruments.strikePriceMapper.size).toBeGreaterThan(0));
+  await requestsRest();
+  onTestFinished(registerCatchUp('books', async () => {}));
+  await beginCatchUp();
+  const wanted = stores.tokens.reSubscribe.map(({ exchangeInstrumentID: id }) => id);
+  const priced = wanted.filter((id) => readQuote(cache, id));
+  expect(subscribed()).toEqual(expect.arrayContaining(priced));
 });
 
 test('an index for which the session has no room has its present price whenever the trader comes back', async () => {
