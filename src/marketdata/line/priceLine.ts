@@ -49,7 +49,10 @@ export const isBehind = (since = Number.NEGATIVE_INFINITY): boolean =>
 export const beforeFedPrices = (): Promise<void> | undefined => {
   const areFirst = notePrices() || state === 'back';
   if (state === 'back') state = 'steady';
-  return areFirst ? beginCatchUp() : catchingUp;
+  if (areFirst) return beginCatchUp();
+  // A sleep before the opening has missed nothing. A clock that was set right passes for one, too.
+  if (!catchingUp) knownSleep = newestSleep();
+  return catchingUp;
 };
 
 /** What prices that were asked for have to wait for. They also come while the line is down. */
