@@ -277,3 +277,21 @@ test.each<[since: string, happens: (hold: () => void) => void, seconds: number[]
   pass(70);
   expect(renewals).toEqual(seconds);
 });
+
+test('a hidden page opens dead lines anew, though its browser lets it look only once a minute', () => {
+  const cache = new QueryClient();
+  cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
+  cache.setQueryData(positionsStoryKey(1), { data: [{ netQuantity: -65 } as PositionsStoryRow] });
+  const pass = watch(cache, NOON);
+  notePriceMove();
+  const renew = vi.fn();
+  onTestFinished(onRenewal(renew));
+  for (let minute = 0; minute < 4; minute++) {
+    setClock(59_000);
+    pass(1);
+  }
+  expect(renew).toHaveBeenCalledTimes(3);
+  // The trader shows the page again.
+  pass(10);
+  expect(renew).toHaveBeenCalledTimes(3);
+});

@@ -81,19 +81,21 @@ interface Watcher {
 /** Watches whether prices move while the market is open. */
 const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher => {
   const notice = createStandingNotice('connection');
-  let last = { clock: now(), at: Date.now() };
+  let last = { clock: now(), at: Date.now(), passed: 0 };
   let silence = 0;
   let renewsAfter = SILENCE_MS;
   let areNeeded = false;
 
   const countSilence = () => {
-    const present = { clock: now(), at: Date.now() };
-    const isOpen = present.clock !== last.clock && isMarketOpen();
+    const [clock, at] = [now(), Date.now()];
+    const isOpen = clock !== last.clock && isMarketOpen();
     // The clock may have been set back.
-    const passed = Math.abs(present.at - last.at);
-    last = present;
+    const passed = Math.abs(at - last.at);
+    // A browser lets a hidden page look only once a minute, which is no sleep.
+    const hasSlept = passed > SLEPT_MS && last.passed <= SLEPT_MS;
+    last = { clock, at, passed };
     if (!isOpen) silence = 0;
-    else silence = passed > SLEPT_MS ? SLEPT_MS : silence + passed;
+    else silence = hasSlept ? SLEPT_MS : Math.min(silence + passed, renewsAfter);
     // A new line also sends the last prices. After it, only prices that go on moving end the silence.
     if (renewsAfter === SILENCE_MS || arePricesFlowing()) silence = Math.min(silence, sinceLastMove());
     if (silence < SILENCE_MS) renewsAfter = SILENCE_MS;
