@@ -195,6 +195,15 @@ test.each<[when: string, time: string, page: object, seconds: number, told: RegE
   for (const part of expected) expect(told[0]).toMatch(part);
 });
 
+test('misses the first prices only some seconds after the positions are known', () => {
+  const cache = shortWithoutPrice({ isRead: false });
+  const pass = watch(cache, NOON);
+  pass(20);
+  cache.setQueryData(positionsStoryKey(1), shortWithoutPrice({}).getQueryData(positionsStoryKey(1)));
+  expect(pass(3).join()).not.toContain('no prices');
+  expect(pass(3).join()).toContain('no prices');
+});
+
 test('misses the price of a single option only 15 seconds after the opening', () => {
   const pass = watch(shortWithoutPrice({ predefined_sl: 20 }), OPENING);
   const option = 'no price of NIFTY 11AUG2026 CE 24500';

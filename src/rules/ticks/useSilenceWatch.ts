@@ -103,21 +103,24 @@ const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher 
   const look = () => {
     countSilence();
     const haveMoved = sinceLastMove() !== Number.POSITIVE_INFINITY;
+    const isHeld = isAnythingHeld(cache);
+    const isForEntry = !isHeld && isEntryWaiting(cache, primary());
+    // The notice stands until prices come, even if the books then show that nothing is held any more.
+    const areMissed = areNeeded || isHeld || isForEntry;
+    // The feed begins only when the instrument files are there, as do the positions.
+    if (!haveMoved && !areMissed) silence = 0;
     if (silence < (haveMoved ? SILENCE_MS : START_MS)) {
       areNeeded = false;
       return notice.takeDown();
     }
-    const isHeld = isAnythingHeld(cache);
-    const isForEntry = !isHeld && isEntryWaiting(cache, primary());
-    // The notice stands until prices come, even if the books then show that nothing is held any more.
-    areNeeded ||= isHeld || isForEntry;
+    areNeeded = areMissed;
     const trouble = { what: 'no prices', idle: isForEntry ? 'timed entries' : undefined };
     if (areNeeded) notice.show(noticeOf(cache, primary(), trouble), accountLabel(primary()));
     // While the trader only looks at the prices, new lines are tried once: it may be a holiday.
     else silence = Math.min(silence, SILENCE_MS);
     if (silence < renewsAfter) return;
     renewsAfter += Math.min(renewsAfter, LONGEST_WAIT_MS);
-    if (areNeeded || haveMoved) renewLines();
+    renewLines();
   };
   return { look, end: notice.takeDown };
 };
