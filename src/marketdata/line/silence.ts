@@ -1,7 +1,7 @@
 import { now, tradingHours } from '../../model';
+import { isMarketOpen } from '../priceMoves';
+import { hasSleptSince, SILENCE_MS } from './sleep';
 
-/** After so long without a price the computer may have slept, or another page been shown. */
-export const SILENCE_MS = 10_000;
 /** After so long it has slept, and the first prices may have been on their way before. */
 const SLEEP_MS = 60_000;
 const FIRST_PRICES_MS = 1000;
@@ -11,11 +11,19 @@ const FIRST_PRICES_MS = 1000;
  * stands still, the line works. Whether the market moves, `priceMoves.ts` knows.
  */
 let heardAt = Number.POSITIVE_INFINITY;
+/** Whether the market was open then. */
+let wasOpen = false;
 let wokenAt = Number.NEGATIVE_INFINITY;
 
-/** Before the opening no price is missing, and the first ones must not wait. */
-const isSilent = (): boolean =>
-  Date.now() - heardAt > SILENCE_MS && tradingHours(now() - SILENCE_MS) !== 'before';
+/**
+ * Before the opening no price is missing, and the first ones must not wait. After the close prices come now and then, but
+ * a special session misses them, too, and a sleep may end in one.
+ */
+const isSilent = (): boolean => {
+  if (Date.now() - heardAt <= SILENCE_MS) return false;
+  const hours = tradingHours(now() - SILENCE_MS);
+  return hours === 'within' || (hours === 'outside' && (wasOpen || hasSleptSince(heardAt)));
+};
 const hasJustWoken = (): boolean => Math.abs(heardAt - wokenAt) < FIRST_PRICES_MS;
 
 /** When the last price came, if no new one has come since a silence. */
@@ -27,5 +35,6 @@ export const notePrices = (): boolean => {
   const present = Date.now();
   if (areFirst && present - heardAt > SLEEP_MS) wokenAt = present;
   heardAt = present;
+  wasOpen = isMarketOpen();
   return areFirst;
 };

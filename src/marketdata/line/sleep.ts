@@ -1,5 +1,5 @@
-import { SILENCE_MS } from './silence';
-
+/** After so long without a price the computer may have slept, or another page been shown. */
+export const SILENCE_MS = 10_000;
 const LOOK_EVERY_MS = 1000;
 
 /** When the page last ran, by a clock that also counts a sleep. */
