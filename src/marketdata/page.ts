@@ -10,7 +10,7 @@ export { createFrameBatch } from './frameBatch';
 export { useMultiBrokerInstrumentQuote } from './indexQuotes';
 export { onLostLine } from './line/lostLines';
 export type { Line, LinePlan } from './line/openLine';
-export { arePricesOld, beginCatchUp, isBehind, registerCatchUp } from './line/priceLine';
+export { arePricesOld, beginCatchUp, isBehind, registerCatchUp, waitingPrices } from './line/priceLine';
 export { onRenewal, renewLines, useRenewals } from './line/renewal';
 export { hasSleptSince, watchForSleep } from './line/sleep';
 export type { Frame } from './line/socket';

@@ -2,11 +2,12 @@
 import { fireEvent, screen } from '@testing-library/react';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { ReactNode } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { Refusal } from '../../sandbox/refusal';
 import { quoteKey } from '../marketdata';
 import { xtsMarketLoginKey } from '../marketdata/keys';
+import { onRenewal } from '../marketdata/page';
 import {
   applyDeploymentSettings,
   type BrokerAccount,
@@ -431,6 +432,24 @@ test('an exit in the last seconds before the close waits for no prices', async (
   await pass(52_000);
   expect(client.holdings()).toEqual({});
 });
+
+test.each([
+  { pause: 13, renewals: 0 },
+  { pause: 27, renewals: 1 },
+])(
+  'after a pause of $pause seconds the lines stay, though the prices wait for a slow broker',
+  async ({ pause, renewals }) => {
+    await sellStraddle();
+    sandbox.faults.set('kotak', { kind: 'late', delay: 4000, on: /^GET(?!.*socket)/ });
+    const renew = vi.fn();
+    onTestFinished(onRenewal(renew));
+    const silence = vi.spyOn(sandbox.market, 'emit').mockReturnValue(true);
+    await pass(1000 * pause);
+    silence.mockRestore();
+    await pass(8000);
+    expect(renew).toHaveBeenCalledTimes(renewals);
+  },
+);
 
 /** Loads the page, and waits until it knows the ATM strike and prices flow. */
 const loadWithPrices = async () => {

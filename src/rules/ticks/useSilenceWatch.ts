@@ -10,6 +10,7 @@ import {
   registerCatchUp,
   renewLines,
   sinceLastMove,
+  waitingPrices,
   watchForSleep,
 } from '../../marketdata/page';
 import {
@@ -43,6 +44,8 @@ const START_MS = 4000;
 /** The waits between two renewals of the lines double up to this, since on a holiday no new line helps. */
 const LONGEST_WAIT_MS = 240_000;
 const LOOK_EVERY_MS = 1000;
+/** Within this time a line that works brings its next price. */
+const NEXT_PRICE_MS = 2000;
 const BOOKS_PATIENCE_MS = 3000;
 /** A family account whose session has expired must not hold the primary's stop losses up for longer. */
 const FAMILY_PATIENCE_MS = 1000;
@@ -99,6 +102,9 @@ const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher 
     // A new line also sends the last prices. After it, only prices that go on moving end the silence.
     if (renewsAfter === SILENCE_MS || arePricesFlowing()) silence = Math.min(silence, sinceLastMove());
     if (silence < SILENCE_MS) renewsAfter = SILENCE_MS;
+    // A line that has just brought prices stays, even if they wait until a slow broker has told the positions.
+    if (waitingPrices.size > 0 || sinceLastMove() < NEXT_PRICE_MS)
+      silence = Math.min(silence, renewsAfter - NEXT_PRICE_MS);
   };
   const look = () => {
     countSilence();
