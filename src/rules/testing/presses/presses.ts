@@ -225,9 +225,9 @@ const match: Press = (screen) => {
   return mayType(screen, 4) ? tradeEach(screen, (held) => 4 * Math.sign(held) - held, press) : undefined;
 };
 
-/** Exits a family account, which also switches it off. */
+/** Exits a family account, which also switches it off. One that holds nothing goes on copying. */
 export const exitAccount: Press = ({ act, books, shown, isOff }) => {
-  if (shown === 0 || isOff) return undefined;
+  if (shown === 0 || isOff || Object.keys(books[shown]!).length === 0) return undefined;
   act((page) => page.safeExit(shown + 1));
   return books.with(shown, {});
 };
