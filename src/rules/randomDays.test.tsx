@@ -139,10 +139,7 @@ const liveDay = async (stage: Stage) => {
   const act = seatTrader(desk, market, deeds, seed);
   const surroundings = { sandbox, clients: desk.clients, market, outside, closeAtBroker };
   const nights = diceFor('sleep', seed);
-  let slept = 0;
-  const sleep = async () => {
-    slept += await sleepThrough(surroundings, nights);
-  };
+  const sleep = () => sleepThrough(surroundings, nights);
   const play: Play = { ...stage, laws, act, path: diceFor('path', seed), sleep };
 
   await act('sell a straddle', ({ sellStraddle }) => sellStraddle);
@@ -155,7 +152,6 @@ const liveDay = async (stage: Stage) => {
   await closeBook(play);
   // On a day of refusals the broker may have taken no order.
   if (day.weather !== 'refusals') expect(desk.books[0]!.orders(), 'the day has traded').not.toEqual([]);
-  takeBack(slept);
   return laws.end();
 };
 
@@ -177,6 +173,7 @@ test.each(seeds)(
     try {
       expect(await liveDay({ day, sandbox, desk, market }), JSON.stringify(day)).toEqual([]);
     } finally {
+      takeBack();
       market.close();
       desk.close();
       if (process.env.DIARIES) writeFileSync(`${process.env.DIARIES}/${seed}.txt`, diary.text());

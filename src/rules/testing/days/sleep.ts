@@ -11,8 +11,12 @@ import type { DayMarket } from './market';
 /** How long the trader looks at the screen before he trades again. */
 const LOOK_MS = 20_000;
 
+let slept = 0;
 /** The time goes on, and no timer runs. */
-const skip = (ms: number) => vi.setSystemTime(Date.now() + ms);
+const skip = (ms: number) => {
+  slept += ms;
+  vi.setSystemTime(Date.now() + ms);
+};
 
 interface Surroundings {
   sandbox: Sandbox;
@@ -22,11 +26,8 @@ interface Surroundings {
   closeAtBroker(dice: Dice): unknown;
 }
 
-/**
- * The computer sleeps while the market goes on, and the trader closes positions on his phone. Returns how long it has
- * slept.
- */
-export const sleepThrough = async (surroundings: Surroundings, dice: Dice): Promise<number> => {
+/** The computer sleeps while the market goes on, and the trader closes positions on his phone. */
+export const sleepThrough = async (surroundings: Surroundings, dice: Dice): Promise<void> => {
   const { sandbox, clients, market, outside, closeAtBroker } = surroundings;
   const { pick, between, chance } = dice;
   const length = between(20, 1800) * 1000;
@@ -53,8 +54,7 @@ export const sleepThrough = async (surroundings: Surroundings, dice: Dice): Prom
   diary.note(`back after ${length / 1000} s, ${line}, ${isLate} ${JSON.stringify(closed)}`);
   market.move(true);
   await pass(LOOK_MS);
-  return length;
 };
 
 /** Between two days the clock begins anew, and counts each sleep once more. */
-export const takeBack = (slept: number) => skip(-slept);
+export const takeBack = () => skip(-slept);
