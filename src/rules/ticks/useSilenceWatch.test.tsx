@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { renderHook } from '@testing-library/react';
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { accountSlTargetKey } from '../../execution';
 import { registerBookReader } from '../../execution/reports';
@@ -285,6 +285,16 @@ test.each<[since: string, happens: (hold: () => void) => void, seconds: number[]
   onTestFinished(onRenewal(() => renewals.push(Math.round((performance.now() - start) / 1000))));
   pass(70);
   expect(renewals).toEqual(seconds);
+});
+
+test('the notice of missing prices stands through a sleep', () => {
+  const pass = watch(shortWithoutPrice({}), NOON);
+  notePriceMove();
+  expect(pass(20).join()).toContain('no prices');
+  vi.mocked(closeSnackbar).mockClear();
+  setClock(LONG_MS);
+  pass(10);
+  expect(closeSnackbar).not.toHaveBeenCalled();
 });
 
 test('a hidden page opens dead lines anew, though its browser lets it look only once a minute', () => {

@@ -87,7 +87,7 @@ const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher 
   let last = { clock: now(), at: Date.now(), passed: 0 };
   let silence = 0;
   let renewsAfter = SILENCE_MS;
-  let areNeeded = false;
+  let isTold = false;
 
   const countSilence = () => {
     const [clock, at] = [now(), Date.now()];
@@ -112,16 +112,17 @@ const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher 
     const isHeld = isAnythingHeld(cache);
     const isForEntry = !isHeld && isEntryWaiting(cache, primary());
     // The notice stands until prices come, even if the books then show that nothing is held any more.
-    const areMissed = areNeeded || isHeld || isForEntry;
+    const areMissed = isTold || isHeld || isForEntry;
     // The feed begins only when the instrument files are there, as do the positions.
     if (!haveMoved && !areMissed) silence = 0;
-    if (silence < (haveMoved ? SILENCE_MS : START_MS)) {
-      areNeeded = false;
+    // A sleep shortens the silence, but brings no prices.
+    if (silence < (haveMoved && !isTold ? SILENCE_MS : START_MS)) {
+      isTold = false;
       return notice.takeDown();
     }
-    areNeeded = areMissed;
+    isTold = areMissed;
     const trouble = { what: 'no prices', idle: isForEntry ? 'timed entries' : undefined };
-    if (areNeeded) notice.show(noticeOf(cache, primary(), trouble), accountLabel(primary()));
+    if (isTold) notice.show(noticeOf(cache, primary(), trouble), accountLabel(primary()));
     // While the trader only looks at the prices, new lines are tried once: it may be a holiday.
     else silence = Math.min(silence, SILENCE_MS);
     if (silence < renewsAfter) return;
