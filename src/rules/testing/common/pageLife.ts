@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { vi } from 'vitest';
+import { WebSocket } from 'ws';
 
 /** A page from its first line to its end or its reload. */
 export interface Life {
@@ -19,6 +20,10 @@ interface DayClock {
   timers?: Record<number, { callAt: number }>;
   /** No timer is due before this time. */
   nextDue?: number;
+  /** The sockets that have sent something since the last step. */
+  senders: Set<WebSocket>;
+  /** Those whose other end has not answered a ping yet. On a line that a test has silenced, it never does. */
+  unanswered: WeakSet<WebSocket>;
 }
 /** The clock is kept at `clearTimeout`, where a page that is loaded anew finds the same one. */
 const dayClock = () => (clearTimeout as unknown as { clock: DayClock }).clock;
@@ -35,13 +40,41 @@ const step = () => {
   clock.nextDue = Math.min(...Object.values(clock.timers ?? {}).map(({ callAt }) => callAt));
 };
 
+const { send } = WebSocket.prototype;
+
+const noteSenders = (senders: Set<WebSocket>) => {
+  WebSocket.prototype.send = function (...message: unknown[]) {
+    Reflect.apply(send, this, message);
+    senders.add(this);
+  };
+};
+
+const LONGEST_ANSWER_MS = 200;
+
+/** Waits until every message has been read: the other end of a socket answers a ping only after what came before it. */
+const awaitReaders = async () => {
+  const { senders, unanswered } = dayClock();
+  const asked = [...senders].filter((socket) => !unanswered.has(socket));
+  senders.clear();
+  for (const socket of asked) {
+    unanswered.add(socket);
+    socket.once('pong', () => unanswered.delete(socket));
+    socket.ping();
+  }
+  const isWaiting = (socket: WebSocket) => unanswered.has(socket) && socket.readyState === WebSocket.OPEN;
+  // The day has stopped every other clock.
+  const start = process.uptime();
+  while (asked.some(isWaiting) && process.uptime() - start < LONGEST_ANSWER_MS / 1000) await nextTurn();
+};
+
 /**
  * The day's clock is the test's own, so that a minute takes a second and a busy machine changes nothing. The sockets
- * are real, and get their turns in between.
+ * are real, and the clock waits for them: a message that comes a millisecond late would be 20 or more late by it.
  */
 export const pass = async (ms: number, isDone = () => false) => {
   for (let left = ms; left > 0 && !isDone(); left -= STEP_MS) {
     step();
+    await awaitReaders();
     for (let turn = 0; turn < 3; turn++) await nextTurn();
   }
 };
@@ -58,7 +91,11 @@ export const stopClock = () => {
   vi.useFakeTimers({
     toFake: [...timers, 'clearTimeout', 'clearInterval', 'cancelAnimationFrame', 'Date', 'performance'],
   });
-  const clock = dayClock();
+  const clock = Object.assign(dayClock(), {
+    senders: new Set<WebSocket>(),
+    unanswered: new WeakSet<WebSocket>(),
+  });
+  noteSenders(clock.senders);
   const setting =
     <Values extends unknown[], Answer>(set: (...values: Values) => Answer) =>
     (...values: Values): Answer => {
