@@ -340,3 +340,10 @@ test('a page that opens right after an addition soon counts it, though the broke
     await end();
   }
 });
+
+test('the ATM strike is known in a market that stands still, though its prices came late', async () => {
+  const { end } = await beginDay(1, [BrokersAlias.XTS], (_, { faults }) => {
+    faults.set('xtsmarket', { kind: 'late', delay: 700, on: '/instruments/quotes' });
+  });
+  await end();
+});

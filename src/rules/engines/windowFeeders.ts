@@ -64,14 +64,15 @@ export const usePositionWindowFeeder = (): void => {
   const { primaryBroker } = useInstrumentStoreContext();
   const updateAtmValue = useAtmUpdate();
 
-  /** An underlying whose price came before its contracts has no ATM values until its price moves again. */
+  /** An underlying whose price came before its contracts, or some time after them, has no ATM values until it moves. */
   const fillAtmValues = () => {
     const ids = feedIndexIds(primaryBroker.brokerName);
     const known = cache.getQueryData(atmValuesKey) ?? {};
     for (const symbol of ATM_TRACKED_SYMBOLS) {
       const instrumentId = ids[symbol];
-      if (known[symbol] || instrumentId === undefined) continue;
-      void updateAtmValue(symbol, { instrumentId, spotPrice: readQuote(cache, instrumentId) ?? 0 });
+      if (known[symbol]?.spotPrice || instrumentId === undefined) continue;
+      const spotPrice = readQuote(cache, instrumentId) ?? 0;
+      if (spotPrice || !known[symbol]) void updateAtmValue(symbol, { instrumentId, spotPrice });
     }
   };
   useFeeder(POSITIONS_ROUND_MS, async (bridge) => {
