@@ -1,4 +1,4 @@
-export { AtmMove } from './atm/atmMove';
+export { AtmMove, isAtmOld } from './atm/atmMove';
 export { useAtmUpdate, useAtmValues } from './atm/useAtmValues';
 export { BrokerMarketSubscription } from './BrokerMarketSubscription';
 export { AtmStraddleLabel } from './display/AtmStraddleLabel';

@@ -45,3 +45,6 @@ export const isMarketOpen = (): boolean => {
 /** Whether options have had time for their first trades: a price from before the opening is then the present one. */
 export const areFirstTradesOver = (): boolean =>
   opening.day === utcDay() && performance.now() - opening.at >= FIRST_TRADES_MS;
+
+/** Whether the same holds since prices have last come anew, also after a sleep or a silence. */
+export const haveFirstTradesPassed = (): boolean => areFirstTradesOver() && haveMovedFor(FIRST_TRADES_MS);

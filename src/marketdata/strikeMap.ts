@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect, useEffectEvent, useMemo } from 'react';
 import {
   buildRollingStrikeList,
   type ChainStrike,
@@ -10,6 +10,7 @@ import {
   type OptionType,
 } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
+import { isAtmOld } from './atm/atmMove';
 import { feedIndexIds } from './feedIds';
 import { nearestStrike } from './nearestStrike';
 import { useOfQuotes } from './priceHooks';
@@ -78,13 +79,31 @@ export const optionAt = (options: readonly ListedOption[], strike: number, type:
   options.findLast((option) => option.strike === strike && option.type === type)?.id;
 
 /**
+ * Keeps the ATM strike of the selected contract in the store, with the strike nearest the index at which it was found.
+ * After a gap, the options' last prices give the old ATM strike once more, or one beside it: that is not found anew.
+ */
+export const useAtmStrike = (atm: number | undefined, initialAtm: number): void => {
+  const { instrumentName, instrumentExpiry, atmPrice, initialAtmPrice, setAtmPrice, setInitialAtmPrice } =
+    useInstrumentStoreContext();
+  const take = useEffectEvent((strike: number) => {
+    if (strike === atmPrice) return;
+    // The ATM strike moves with the index, however far from it the contract's future lies.
+    const expected = atmPrice && initialAtmPrice + strike - atmPrice;
+    setAtmPrice(strike);
+    setInitialAtmPrice(isAtmOld(expected, initialAtm, instrumentName) ? expected : initialAtm);
+  });
+  useEffect(() => {
+    if (atm && instrumentExpiry && instrumentName) take(atm);
+  }, [atm, instrumentExpiry, instrumentName]);
+};
+
+/**
  * Keeps the strike map and the ATM strike of the selected contract in the instrument store. The ATM strike is
  * the one nearest the spot, corrected by what its call costs more than its put.
  */
 export const useStrikeMap = <Instrument>(source: StrikeSource<Instrument>, chain: SelectedChain): void => {
   const { instrumentName: underlying, instrumentExpiry: expiry, displayRowMultiplier } = chain;
-  const { thirdPartyBroker, strategyGroup, atmPrice, setAtmPrice, setInitialAtmPrice, setStrikePriceMapper } =
-    useInstrumentStoreContext();
+  const { thirdPartyBroker, strategyGroup, atmPrice, setStrikePriceMapper } = useInstrumentStoreContext();
   const interval = InstrumentIntervals[underlying] ?? 0;
   const spotId = feedIndexIds(thirdPartyBroker)[underlying] ?? '';
   const initialAtm = useOfQuotes([spotId], (spot) => (spot && nearestStrike(spot, interval)) || 0);
@@ -99,9 +118,7 @@ export const useStrikeMap = <Instrument>(source: StrikeSource<Instrument>, chain
     call && put ? nearestStrike(initialAtm + call - put, interval) : undefined,
   );
 
-  useEffect(() => {
-    if (atm && expiry && underlying) setAtmPrice(atm);
-  }, [atm, expiry, underlying, setAtmPrice]);
+  useAtmStrike(atm, initialAtm);
 
   const shown = useMemo(
     () =>
@@ -114,6 +131,5 @@ export const useStrikeMap = <Instrument>(source: StrikeSource<Instrument>, chain
     const strikes = strikesAround(options, { middle: initialAtm, interval, reach: source.reach, shown });
     if (strikes.size === 0) return;
     setStrikePriceMapper((known) => keepIfSame(known, strikes));
-    setInitialAtmPrice(initialAtm);
-  }, [initialAtm, interval, options, source, shown, setStrikePriceMapper, setInitialAtmPrice]);
+  }, [initialAtm, interval, options, source, shown, setStrikePriceMapper]);
 };

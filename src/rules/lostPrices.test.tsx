@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { Refusal } from '../../sandbox/refusal';
-import { quoteKey } from '../marketdata';
+import { atmValuesKey, quoteKey } from '../marketdata';
 import { xtsMarketLoginKey } from '../marketdata/keys';
 import { onRenewal } from '../marketdata/page';
 import {
@@ -22,14 +22,19 @@ import {
 import { clearAllLocalStorageData, createQueryCache, getInstrumentData } from '../model/page';
 import { writeSlTarget } from '../orderupdates/page';
 import { accountsOf, LIVE_KINDS, openPlainDesktop } from '../orderupdates/testing/liveAccounts';
+import { initialAutoDeltaRule } from '../rulescreens/autoDelta/deltaForm';
 import { connectPageGateway } from '../shell/gateway/page';
 import { TimeBasedExitAll } from '../trading/timedExit/TimeBasedExitAll';
+import { changeAtmLevel } from './engines/atmLimits/atmLevels';
 import { changeMtmRecord } from './mtm/mtmRecords';
-import { timeBasedEntryRules } from './ruleLists';
+import { saveAutoDeltaRule } from './page';
+import { pairRules, timeBasedEntryRules } from './ruleLists';
 import { AnyWorker, type DayPage, openPage } from './testing/common/page';
 import { guardStorage, guardSurroundings, pass, stopClock } from './testing/common/pageLife';
 import { LOT, trade } from './testing/familyPage';
+import { entries } from './testing/scenes/armRules';
 import { scheduleExit } from './testing/scheduleExit';
+import { pairRuleOf } from './testing/steppingRules';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 vi.mock('notistack', async (original) => ({
@@ -484,6 +489,123 @@ test.each(LIVE_KINDS)('%s: a timed entry waits for prices, and sells at their AT
   expect(client.orders.map(({ contract }) => contract.symbol)).toEqual(['NIFTY 11AUG2026 CE 24750']);
 });
 
+/** Opens the page of a trader who has sold a straddle, shortly before the index moves far. */
+const loadBeforeGap = async (time: string, kind: (typeof LIVE_KINDS)[number] = 'xts') => {
+  client = sandbox.exchange.open(kind);
+  const legs = ['CE', 'PE'].map((type) => `NIFTY 11AUG2026 ${type} 24500`);
+  for (const leg of legs) client.carry(sandbox.market.contract(leg)!, -LOT, 30);
+  sandbox.clock.jump(time);
+  await loadWithPrices();
+  return legs;
+};
+/** The straddle of the old strike costs 700 then, and XTS is slow to send prices of the new one. */
+const moveFar = async (wait: () => unknown) => {
+  sandbox.faults.set('xtsmarket', { kind: 'slow', delay: 6000, on: '/instruments' });
+  await wait();
+  spot += 700;
+  await pass(25_000);
+};
+const gaps: [string, string, () => unknown][] = [
+  ['at the opening', '09:14:30', () => pass(30_000, () => timeToday('09:15:00 AM') <= now())],
+  ['after a sleep', '10:00', () => vi.setSystemTime(Date.now() + 60_000)],
+];
+
+test.each(gaps)('xts: after a wide gap %s rules wait for the new ATM strike', async (_, time, wait) => {
+  await loadBeforeGap(`2026-08-11T${time}`);
+  armEntry();
+  // The straddle of the new strike costs 64.
+  for (const kind of ['ATM entry', 'multi-leg entry'] as const)
+    entries[kind]({ cache: page.cache, units: 2 * LOT, premium: 63, level: 200 });
+  const deltas = { fromDelta: '20', fromDeltaPE: '-20', toDelta: '0', toDeltaPE: '0' };
+  saveAutoDeltaRule(page.cache, { ...initialAutoDeltaRule, ...deltas, maxCount: '1' });
+  await moveFar(wait);
+  const sold = ['CE', 'PE'].map((type) => `NIFTY 11AUG2026 ${type} 25200`);
+  expect(new Set(client.orders.map(({ contract }) => contract.symbol))).toEqual(new Set(sold));
+});
+
+test.each(gaps)('xts: after a wide gap %s stop losses wait for the new ATM strike', async (_, time, wait) => {
+  const legs = await loadBeforeGap(`2026-08-10T${time}`);
+  changeAtmLevel(page.cache, 'SL', { value: '200', qty: 'E 1' });
+  const sold = legs.map((tradingSymbol) => ({ tradingSymbol, action: 'SELL' as const, netQuantity: LOT }));
+  const predictedAtm = String(page.cache.getQueryData(atmValuesKey)!.SENSEX!.atmValue);
+  const prediction = { predictedSymbol: 'SENSEX', predictedAtm } as const;
+  const entered = { isEntryDone: true, activePositions: sold, averagePositions: sold };
+  pairRules.add(page.cache, pairRuleOf({ ...prediction, ...entered, entryPrice: 100, sl: 200 }));
+  await moveFar(wait);
+  expect(client.orders).toEqual([]);
+  sandbox.market.setVolatility({ NIFTY: 0.5 });
+  await pass(5000);
+  expect(client.holdings()).toEqual({});
+});
+
+test.each([
+  [500, 0],
+  [4000, 0],
+  [4000, 60],
+])(
+  'no stop acts by an old ATM strike though the new one trades %s ms late at the opening, its put last %s dearer',
+  async (late, dearer) => {
+    const { market } = sandbox;
+    client = sandbox.exchange.open('Kotak');
+    client.carry(market.contract('NIFTY 11AUG2026 CE 24500')!, -LOT, 30);
+    sandbox.clock.jump('2026-08-10T09:14:30');
+    await loadWithPrices();
+    changeAtmLevel(page.cache, 'SL', { value: '200', qty: 'E 1' });
+    const priceOf = market.price.bind(market);
+    const closes = new Map(market.contracts.map((contract) => [contract, priceOf(contract)]));
+    const put = market.contract('NIFTY 11AUG2026 PE 25200')!;
+    closes.set(put, priceOf(put) + dearer);
+    const hasTraded = ({ strike }: Contract) =>
+      now() >= timeToday('09:15:00 AM') + (strike <= 24_500 ? 0 : late);
+    vi.spyOn(market, 'price').mockImplementation((each) =>
+      'value' in each || hasTraded(each) ? priceOf(each) : closes.get(each)!,
+    );
+    spot += 700;
+    await pass(30_000, () => now() >= timeToday('09:15:00 AM') + late);
+    market.step({ NIFTY: spot });
+    await pass(3000);
+    expect(client.orders).toEqual([]);
+    market.setVolatility({ NIFTY: 0.5 });
+    await pass(5000);
+    expect(client.holdings()).toEqual({});
+  },
+);
+
+test.each(['xts', 'Zerodha'] as const)(
+  '%s: after a gap a stop loss of the ATM straddle waits for the last option at the new strike',
+  async (kind) => {
+    const legs = await loadBeforeGap('2026-08-11T09:14:30', kind);
+    changeAtmLevel(page.cache, 'SL', { value: '200', qty: 'E 1' });
+    const { market } = sandbox;
+    const late = market.contract('NIFTY 11AUG2026 PE 24800')!;
+    const [priceOf, old] = [market.price.bind(market), market.price(late)];
+    const hasTraded = () => now() >= timeToday('09:15:05 AM');
+    vi.spyOn(market, 'price').mockImplementation((each) =>
+      each === late && !hasTraded() ? old : priceOf(each),
+    );
+    await pass(30_000, () => timeToday('09:15:00 AM') <= now());
+    // By the old price of the put, 24550 is the ATM strike, and its straddle costs 260.
+    spot += 310;
+    await pass(12_000);
+    expect(client.orders).toEqual([]);
+    market.setVolatility({ NIFTY: 0.5 });
+    await pass(5000);
+    expect(legs.map((leg) => client.holdings()[leg])).toEqual([undefined, undefined]);
+  },
+);
+
+test('xts: an entry after the opening does not wait for trades at the ATM strike', async () => {
+  const { market } = sandbox;
+  const priceOf = market.price.bind(market);
+  vi.spyOn(market, 'price').mockImplementation((each) => ('value' in each ? priceOf(each) : 0));
+  client = sandbox.exchange.open('xts');
+  sandbox.clock.jump('2026-08-12T09:14:45');
+  await loadWithPrices();
+  armEntry();
+  await pass(14_000);
+  expect(client.orders).toHaveLength(1);
+});
+
 test('an entry that was rejected before a sleep is not placed again after it, and a notice says so', async () => {
   client = sandbox.exchange.open('Kotak');
   await loadWithPrices();
@@ -496,6 +618,18 @@ test('an entry that was rejected before a sleep is not placed again after it, an
   await pass(10_000);
   expect(client.orders).toHaveLength(1);
   expect([...standing.values()].join()).toContain('not sent: more than two minutes have passed');
+});
+
+test('a timed entry does not wait because the ATM strike has just moved', async () => {
+  client = sandbox.exchange.open('Zerodha');
+  await loadWithPrices();
+  armEntry();
+  const due = timeToday(clockText(now() + 12_000));
+  await pass(12_000, () => now() >= due - 100);
+  spot += 50;
+  sandbox.market.step({ NIFTY: spot });
+  await pass(900);
+  expect(client.orders.map(({ contract }) => contract.symbol)).toEqual(['NIFTY 11AUG2026 CE 24550']);
 });
 
 test('a timed entry does not wait where prices come every eight seconds', async () => {

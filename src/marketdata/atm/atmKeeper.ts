@@ -107,17 +107,17 @@ export class AtmKeeper {
     const { values, wanted } = followQuotes(
       before,
       (id) => (id ? this.cache.getQueryData(quoteKey(id)) : undefined),
-      (underlying, strike) => this.#hasSettled(underlying, strike),
+      (underlying, strike, isOld) => this.#hasSettled(underlying, strike, isOld),
     );
     if (values !== before) this.cache.setQueryData(atmValuesKey, values);
     for (const strike of wanted) void this.#takeAtmLegs(strike);
   }
 
   /** While a strike has not settled, the keeper looks again by itself, because no price may come meanwhile. */
-  #hasSettled(underlying: string, strike: number | undefined): boolean {
+  #hasSettled(underlying: string, strike: number | undefined, isOld: boolean): boolean {
     const move = this.#moves.get(underlying) ?? new AtmMove();
     this.#moves.set(underlying, move);
-    const isOver = move.isOver(strike);
+    const isOver = move.isOver(strike, isOld);
     if (!isOver) {
       clearTimeout(this.#nextLook);
       this.#nextLook = setTimeout(() => this.#followSoon(), LOOK_AGAIN_MS);

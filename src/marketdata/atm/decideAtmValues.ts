@@ -1,6 +1,7 @@
 import { ATM_TRACKED_SYMBOLS, InstrumentIntervals, readSymbol, type TradingSymbol } from '../../model';
 import { nearestStrike } from '../nearestStrike';
 import type { AtmValues, AtmValuesEntry, InstrumentId } from '../records';
+import { isAtmOld } from './atmMove';
 
 /** Last prices, by instrument id at the primary broker. */
 type QuoteOf = (id: InstrumentId | undefined) => number | undefined;
@@ -40,8 +41,11 @@ export const enterStrike = (
   atmPrice: undefined,
 });
 
-/** Whether an ATM strike has settled. `strike` is undefined while one of its legs is not found or has no price. */
-type HasSettled = (underlying: string, strike: number | undefined) => boolean;
+/**
+ * Whether an ATM strike has settled. `strike` is undefined while one of its legs is not found or has no price, and `isOld`
+ * tells that its legs are still those of before a gap.
+ */
+type HasSettled = (underlying: string, strike: number | undefined, isOld: boolean) => boolean;
 
 /**
  * The picture with the present prices of its legs, and the ATM strikes whose legs it does not have yet. An
@@ -58,7 +62,7 @@ export const followQuotes = (
     const entry = values[underlying];
     if (!entry) continue;
     const initial = followInitialLegs(underlying, entry, quoteOf);
-    const next = followAtmLegs(initial, quoteOf, (strike) => hasSettled(underlying, strike));
+    const next = followAtmLegs(underlying, initial, quoteOf, hasSettled);
     if (next === entry) continue;
     changed[underlying] = next;
     if (initial !== entry && next.atmPrice && !hasLegsAt(next, next.atmPrice)) {
@@ -90,16 +94,18 @@ const strikeOf = (symbol: TradingSymbol | undefined): number | undefined =>
   symbol === undefined ? undefined : readSymbol(symbol).strike;
 
 const followAtmLegs = (
+  underlying: string,
   entry: AtmValuesEntry,
   quoteOf: QuoteOf,
-  hasSettled: (strike: number | undefined) => boolean,
+  hasSettled: HasSettled,
 ): AtmValuesEntry => {
   const ceQuote = quoteOf(entry.ceInstrumentId);
   const peQuote = quoteOf(entry.peInstrumentId);
   const strike = strikeOf(entry.ceTradingSymbol);
   const isPair = ceQuote !== undefined && peQuote !== undefined && strike === strikeOf(entry.peTradingSymbol);
   // After a jump the legs are those of the old strike until the new ones are found.
-  const isComparable = hasSettled(isPair && strike === entry.atmPrice ? entry.atmPrice : undefined);
+  const known = isPair && strike === entry.atmPrice ? entry.atmPrice : undefined;
+  const isComparable = hasSettled(underlying, known, isAtmOld(strike, entry.spotPrice, underlying));
   const atmValue = isPair && isComparable ? ceQuote + peQuote : undefined;
   if (entry.ceQuote === ceQuote && entry.peQuote === peQuote && entry.atmValue === atmValue) return entry;
   return { ...entry, ceQuote, peQuote, atmValue };

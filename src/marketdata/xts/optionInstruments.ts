@@ -13,7 +13,7 @@ import { useUserSettings } from '../../shell/account/page';
 import { useMultiBrokerInstrumentQuote } from '../indexQuotes';
 import { nearestStrike } from '../nearestStrike';
 import type { XtsInstrumentRef } from '../records';
-import { keepIfSame, optionAt, type SelectedChain, strikesAround } from '../strikeMap';
+import { keepIfSame, optionAt, type SelectedChain, strikesAround, useAtmStrike } from '../strikeMap';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { unsubscribedLegs, unsubscribedStrikes, XTS_REACH, xtsOption } from './chain';
 import { refOfInstrument } from './instrumentRefs';
@@ -31,14 +31,8 @@ export const useOptionInstruments = ({
   displayRowMultiplier,
   weeklyInstruments,
 }: SelectedChain): void => {
-  const {
-    thirdPartyBroker,
-    strategyGroup,
-    strikePriceMapper,
-    setAtmPrice,
-    setInitialAtmPrice,
-    setStrikePriceMapper,
-  } = useInstrumentStoreContext();
+  const { thirdPartyBroker, strategyGroup, strikePriceMapper, setStrikePriceMapper } =
+    useInstrumentStoreContext();
   const { subScribedInstruments } = useInstrumentTokenStoreContext();
   const { instrumentQuote: spot } = useMultiBrokerInstrumentQuote(thirdPartyBroker, underlying);
   const interval = InstrumentIntervals[underlying] ?? 0;
@@ -86,9 +80,7 @@ export const useOptionInstruments = ({
   useSlots(chain, false);
   useSlots(useUnsubscribedLegs(), true);
 
-  useEffect(() => {
-    if (atm && expiry && underlying) setAtmPrice(atm);
-  }, [atm, expiry, underlying, setAtmPrice]);
+  useAtmStrike(atm, initialAtm);
 
   // While the whole chain is subscribed, the map stays as it is, unless it lacks a strike that is shown.
   const hasNewStrikes =
@@ -100,8 +92,7 @@ export const useOptionInstruments = ({
   useEffect(() => {
     if (!initialAtm || !hasNewStrikes || strikes.size === 0) return;
     setStrikePriceMapper((known) => keepIfSame(known, strikes));
-    setInitialAtmPrice(initialAtm);
-  }, [initialAtm, hasNewStrikes, strikes, setStrikePriceMapper, setInitialAtmPrice]);
+  }, [initialAtm, hasNewStrikes, strikes, setStrikePriceMapper]);
 
   const loginAgain = useLoginAgain();
   useEffect(() => {

@@ -39,7 +39,7 @@ interface InstrumentStoreValues {
   indexContractExpirations: ContractExpirations;
   /** ATM strike of the selected underlying; 0 while unknown. */
   atmPrice: number;
-  /** The first ATM strike seen. */
+  /** The strike nearest the index when `atmPrice` was found; 0 while unknown. */
   initialAtmPrice: number;
   /** The primary broker's ids of the options in the chain, by strike and type: "24500CE". */
   strikePriceMapper: Map<string, InstrumentId>;

@@ -45,6 +45,7 @@ export const armEntries = (cache: QueryClient): (() => void) => {
     contract: { ...contract, brokerKind: 'xts', fetchQuote: fail },
     atmPremium: () => 200,
     hasAtmSettled: () => true,
+    isAtmOld: () => false,
     orderQuantity: 65,
     hedgeFlag: false,
     hedgeDistance: 0,

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { feedIndexIds, readQuote, readQuoteOfToday } from '../../../marketdata';
-import { AtmMove, useContractQuote } from '../../../marketdata/page';
+import { AtmMove, isAtmOld, useContractQuote } from '../../../marketdata/page';
 import { InstrumentIntervals, inPaise, perPage } from '../../../model';
 import { useInstrumentStoreContext, useWhenChanged } from '../../../model/page';
 import { mayRulesAct } from '../mayRulesAct';
@@ -36,7 +36,7 @@ const useIsAtmPresent = (): (() => boolean) => {
   return () => {
     const middle = nearest(readQuote(cache, feedIndexIds(thirdPartyBroker)[instrumentName] ?? 0) ?? 0);
     const [call, put] = ['CE', 'PE'].map((type) =>
-      readQuote(cache, strikePriceMapper.get(`${middle}${type}`) ?? 0),
+      readQuoteOfToday(cache, strikePriceMapper.get(`${middle}${type}`) ?? 0),
     );
     return Boolean(call && put) && Math.abs(nearest(middle + call! - put!) - atmPrice) < interval / 2;
   };
@@ -52,13 +52,27 @@ const usePremiumOfToday = (): (() => number) => {
   return () => premiumOf(readQuoteOfToday(cache, callId), readQuoteOfToday(cache, putId));
 };
 
-/** Whether the ATM strike has settled. If its options have no price, nobody waits longer than a second for it. */
+/** Whether the page may still have the ATM strike of before a wide gap. On other days no rule waits for this. */
+export const useIsAtmOld = (): (() => boolean) => {
+  const cache = useQueryClient();
+  const { initialAtmPrice, thirdPartyBroker, instrumentName } = useInstrumentStoreContext();
+  return () => {
+    const spot = readQuote(cache, feedIndexIds(thirdPartyBroker)[instrumentName] ?? 0);
+    return isAtmOld(initialAtmPrice, spot, instrumentName);
+  };
+};
+
+/**
+ * Whether the ATM strike has settled. If its options have no price, nobody waits longer than a second for it, or after a
+ * wide gap as long as options take for their first trades.
+ */
 export const useHasAtmSettled = (): (() => boolean) => {
   const cache = useQueryClient();
   const { atmPrice } = useInstrumentStoreContext();
   const premiumOfToday = usePremiumOfToday();
   const isAtmPresent = useIsAtmPresent();
-  return () => moveOn(cache).isOver(premiumOfToday() && isAtmPresent() ? atmPrice : undefined);
+  const isOld = useIsAtmOld();
+  return () => moveOn(cache).isOver(premiumOfToday() && isAtmPresent() ? atmPrice : undefined, isOld());
 };
 
 /** The premium that may be compared with a level now; 0 while it is unknown or the ATM strike moves. */

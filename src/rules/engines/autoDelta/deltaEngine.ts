@@ -24,6 +24,7 @@ import { sumNetValues } from '../../positionValue/summarize';
 import type { AutoDeltaRule } from '../../records';
 import { useAutoDelta } from '../../ruleEntries';
 import type { TickPage } from '../../ticks/tickPage';
+import { useIsAtmOld } from '../atmLimits/atmPremium';
 import { findStrikeByPremium } from '../findStrikeByPremium';
 import { heldBackBy } from '../heldBackBy';
 import { selectionOf, storyOf } from '../heldPositions';
@@ -161,6 +162,7 @@ export class AutoDeltaEngine {
 export const useDeltaExecuation = (): void => {
   const [engine] = useState(() => new AutoDeltaEngine());
   const contract = useSelectedContract();
+  const isAtmOld = useIsAtmOld();
   const { hedgeDistance } = useOrderStoreContext();
   const { isDeltaExecutingRef: guard, autoDeltaButtonClicked: isRequested, ...time } = useTimeStoreContext();
   const { triggerExecutionCooldown: raiseGuard } = useExecutionCooldowns();
@@ -171,6 +173,9 @@ export const useDeltaExecuation = (): void => {
   useMarketPass(
     'Error during delta neutral execution:',
     (page) => engine.pass({ ...page, contract, hedgeDistance, guard, raiseGuard, isRequested, clearRequest }),
-    { watched: [values, rule, orderBook, isRequested], mayAct: () => isRequested || mayRulesAct() },
+    {
+      watched: [values, rule, orderBook, isRequested],
+      mayAct: () => (isRequested || mayRulesAct()) && !isAtmOld(),
+    },
   );
 };

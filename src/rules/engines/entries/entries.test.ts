@@ -65,6 +65,7 @@ beforeEach(() => {
     contract: { ...contract, cache, brokerKind: 'xts', fetchQuote },
     atmPremium: () => 200,
     hasAtmSettled: () => true,
+    isAtmOld: () => false,
     orderQuantity: 195,
     hedgeFlag: false,
     hedgeDistance: 250,

@@ -5,7 +5,7 @@ import { setting, userSettingsKey } from '../../../model';
 import { useOrderStoreContext } from '../../../model/page';
 import { tellUntilClosed } from '../../../ui/page';
 import type { AtmEntryRule } from '../../records';
-import { useHasAtmSettled, useSettledAtmPremium } from '../atmLimits/atmPremium';
+import { useHasAtmSettled, useIsAtmOld, useSettledAtmPremium } from '../atmLimits/atmPremium';
 import type { SendLegs } from '../orderLegs';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
 import type { EntryMarket } from './entryLegs';
@@ -17,6 +17,8 @@ export interface EntryPage {
   atmPremium: () => number;
   /** Whether the ATM strike, from which other strikes are counted, has settled. */
   hasAtmSettled: () => boolean;
+  /** Whether that strike may still be the one of before a wide gap. */
+  isAtmOld: () => boolean;
   orderQuantity: number;
   hedgeFlag: boolean;
   hedgeDistance: number;
@@ -27,9 +29,10 @@ export const useEntryPage = (): EntryPage => {
   const contract = useSelectedContract();
   const atmPremium = useSettledAtmPremium();
   const hasAtmSettled = useHasAtmSettled();
+  const isAtmOld = useIsAtmOld();
   const { orderQuantity, hedgeFlag, hedgeDistance } = useOrderStoreContext();
   const { mutateAsync: send } = useExitMultiplePositions();
-  return { contract, atmPremium, hasAtmSettled, orderQuantity, hedgeFlag, hedgeDistance, send };
+  return { contract, atmPremium, hasAtmSettled, isAtmOld, orderQuantity, hedgeFlag, hedgeDistance, send };
 };
 
 export const entryMarketOf = ({ contract, hedgeDistance }: EntryPage): EntryMarket => ({

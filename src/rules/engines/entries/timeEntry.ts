@@ -68,12 +68,12 @@ export const handleTimeBasedEnterNow = (page: EntryPage, row: Entry): Promise<vo
   enter(page, 'Time based entry', row);
 
 /**
- * Marks due rules as applied and answers them; while the market is closed, its prices are silent or the contract is
- * unknown, only late ones.
+ * Marks due rules as applied and answers them; while the market is closed, its prices are silent or the ATM strike is
+ * unknown or old, only late ones.
  */
 const takeDue = (page: EntryPage): TimeBasedEntryRule[] => {
   const { cache } = page.contract;
-  const mayEnter = isKnown(page.contract) && mayRulesAct() && arePricesFlowing();
+  const mayEnter = isKnown(page.contract) && !page.isAtmOld() && mayRulesAct() && arePricesFlowing();
   const due: TimeBasedEntryRule[] = [];
   timeBasedEntryRules.change(
     cache,
