@@ -11,8 +11,10 @@ interface SubscriptionLists {
   instrumentsToSubscribe: InstrumentToSubscribe[];
   /** Everything subscribed in this session, to be subscribed again when the feed comes back. */
   reSubscribe: XtsInstrumentRef[];
-  /** Ids that the server had no room for when it was last asked. */
+  /** Ids that the server had no room for when it was last asked. Some may be sent, because it refuses a request whole. */
   refused: InstrumentId[];
+  /** Ids that the server has accepted in this session, and goes on sending. */
+  accepted: InstrumentId[];
 }
 
 /** The instruments whose prices the XTS server sends in this session. */
@@ -20,12 +22,14 @@ export const sentInstruments = ({
   reSubscribe,
   instrumentsToSubscribe,
   refused,
+  accepted,
 }: SubscriptionLists): InstrumentId[] => {
   const asked = [
     ...reSubscribe.map(({ exchangeInstrumentID }) => exchangeInstrumentID),
     ...instrumentsToSubscribe.map(({ instrumentId }) => Number(instrumentId)),
   ];
   const unsent = new Set(refused);
+  for (const id of accepted) unsent.delete(id);
   return asked.filter((id) => !unsent.has(id));
 };
 
@@ -38,6 +42,7 @@ export interface InstrumentTokenStore extends SubscriptionLists {
   setInstrumentsToSubscribe: Setter<InstrumentToSubscribe[]>;
   setReSubscribe: Setter<XtsInstrumentRef[]>;
   setRefused: Setter<InstrumentId[]>;
+  setAccepted: Setter<InstrumentId[]>;
   /** The lists as they are now, not as they were when the caller was drawn. */
   current: () => SubscriptionLists;
 }
@@ -61,11 +66,13 @@ const createStore = () => {
     instrumentsToSubscribe: [],
     reSubscribe: [],
     refused: [],
+    accepted: [],
     setSubScribedInstruments: setterOf('subScribedInstruments'),
     setPositionInstruments: setterOf('positionInstruments'),
     setInstrumentsToSubscribe: setterOf('instrumentsToSubscribe'),
     setReSubscribe: setterOf('reSubscribe'),
     setRefused: setterOf('refused'),
+    setAccepted: setterOf('accepted'),
     current: () => store,
   };
   return {

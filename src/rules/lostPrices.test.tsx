@@ -538,6 +538,27 @@ test.each(gaps)('xts: after a wide gap %s stop losses wait for the new ATM strik
   expect(client.holdings()).toEqual({});
 });
 
+test('xts: after a sleep no stop acts by a new call and an old put for which the session has no room', async () => {
+  const { market, feeds } = sandbox;
+  client = sandbox.exchange.open('xts');
+  const legs = ['CE', 'PE'].map((type) => market.contract(`NIFTY 11AUG2026 ${type} 24500`)!);
+  client.carry(legs[0]!, -LOT, 30);
+  sandbox.clock.jump('2026-08-10T10:00');
+  // There is room for the indices alone.
+  feeds.xts.subscriptionLimit = 12;
+  await loadWithPrices();
+  const premium = legs.reduce((sum, leg) => sum + market.price(leg), 0);
+  changeAtmLevel(page.cache, 'SL', { value: String(premium + 5), qty: 'E 1' });
+  vi.setSystemTime(Date.now() + 60_000);
+  spot += 20;
+  market.step({ NIFTY: spot });
+  await pass(5000);
+  expect(client.orders).toEqual([]);
+  market.setVolatility({ NIFTY: 0.5 });
+  await pass(5000);
+  expect(client.holdings()).toEqual({});
+});
+
 test.each([
   [500, 0],
   [4000, 0],

@@ -1,14 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { isRefusal } from '../../gateway';
-import { type BrokerAccount, chunkArray, MAX_CHUNK_SIZE } from '../../model';
+import { type BrokerAccount, chunkArray, InstrumentIDs, MAX_CHUNK_SIZE, VIXInstrumentIDs } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { debounce } from '../debounce';
 import { createFrameBatch } from '../frameBatch';
 import { onRenewal } from '../line/renewal';
 import { watchLine } from '../line/watchLine';
-import type { InstrumentId, XtsMarketSocketRequest } from '../records';
+import type { InstrumentId, XtsInstrumentRef, XtsMarketSocketRequest } from '../records';
 import { useTickRoutine } from '../ticks';
 import { sentInstruments, useInstrumentTokenStoreContext } from '../tokenStore';
 import { forgetUnsent } from '../unsentQuotes';
@@ -18,13 +18,16 @@ import { useSubscribeInstrumentMultiple } from './subscriptions';
 
 const RESUBSCRIBE_DELAY = 500;
 
+const indexIds = new Set([...Object.values(InstrumentIDs), VIXInstrumentIDs.xts].map(Number));
+const isIndex = ({ exchangeInstrumentID: id }: XtsInstrumentRef): boolean => indexIds.has(id);
+
 /** Streams the prices of an XTS primary account. Every new login connects anew, with its own token. */
 export const useXtsSubscription = (): void => {
   const cache = useQueryClient();
   const { data: login, failureReason } = useXtsAuth();
   const loginAgain = useLoginAgain();
   const { primaryBroker } = useInstrumentStoreContext();
-  const { current } = useInstrumentTokenStoreContext();
+  const { current, setAccepted } = useInstrumentTokenStoreContext();
   const { mutate: subscribe } = useSubscribeInstrumentMultiple();
   const takeTicks = useEffectEvent(useTickRoutine());
   const watched = useEffectEvent(() => ({ account: primaryBroker, carries: 'prices' as const }));
@@ -33,10 +36,14 @@ export const useXtsSubscription = (): void => {
 
   const resubscribe = useEffectEvent(() => {
     const { instrumentsToSubscribe, reSubscribe } = current();
+    // The indices go first and alone: a session without room for a whole request takes nothing of it.
+    const indices = reSubscribe.filter(isIndex);
+    if (indices.length > 0) subscribe({ instruments: indices, isTradingSymbol: false });
     for (const instruments of chunkArray(instrumentsToSubscribe, MAX_CHUNK_SIZE)) {
       subscribe({ instruments, isTradingSymbol: true });
     }
-    for (const instruments of chunkArray(reSubscribe, MAX_CHUNK_SIZE)) {
+    const options = reSubscribe.filter((instrument) => !isIndex(instrument));
+    for (const instruments of chunkArray(options, MAX_CHUNK_SIZE)) {
       subscribe({ instruments, isTradingSymbol: false });
     }
     forgetUnsent(cache, sentInstruments(current()));
@@ -68,8 +75,13 @@ export const useXtsSubscription = (): void => {
         subscriptions.ask();
       },
       onFailure: watch.lost,
-      // An end that was asked for has no reason.
-      onDisconnect: ({ reason }) => reason && watch.ended(disconnectNotice(reason)),
+      onDisconnect: ({ reason }) => {
+        // An end that was asked for has no reason.
+        if (!reason) return;
+        // The subscriptions end with the connection, and the next one may have no room for some of them.
+        setAccepted([]);
+        watch.ended(disconnectNotice(reason));
+      },
     };
     const bridge = ipcBridge();
     const disconnect = bridge
@@ -80,7 +92,7 @@ export const useXtsSubscription = (): void => {
       subscriptions.cancel();
       frames.end();
     };
-  }, [watch, login, primaryBroker]);
+  }, [watch, login, primaryBroker, setAccepted]);
 };
 
 const disconnectNotice = (reason: string): string =>

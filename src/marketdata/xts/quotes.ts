@@ -10,12 +10,12 @@ import { readQuote, writeQuote } from '../quotes';
 import type { MarketTick, XtsInstrumentRef } from '../records';
 import { tellRules } from '../tickHandler';
 import { sentInstruments, useInstrumentTokenStoreContext } from '../tokenStore';
-import { forgetUnsent, heldInstruments } from '../unsentQuotes';
+import { forgetUnsent } from '../unsentQuotes';
 import { mergeRefs, refOfInstrument, refOfSymbol } from './instrumentRefs';
 import { quotesFromXts, readQuotes, type XtsMarketAccess } from './marketApi';
 import { useXtsMarketAccess } from './session';
 
-const ASKED_PRICE_LIFE = 2000;
+export const ASKED_PRICE_LIFE = 2000;
 /** How long the first prices after a lost line wait for the others. */
 const RENEWAL_PATIENCE = 1000;
 
@@ -90,9 +90,12 @@ export const useQuoteRenewal = (): void => {
   const renew = useEffectEvent(() => {
     const { instrumentsToSubscribe, reSubscribe } = current();
     const wanted = mergeRefs(instrumentsToSubscribe.map(refOfSymbol), reSubscribe);
-    // An option for which the session has no room would keep this price all day, unless it is held.
-    const lasting = new Set([...sentInstruments(current()), ...heldInstruments(cache)].map(Number));
-    const instruments = wanted.filter(({ exchangeInstrumentID: id }) => lasting.has(id));
+    // Where the session has no room, an option has a price only while it is asked for every second. Any other would keep
+    // this one all day.
+    const sent = new Set(sentInstruments(current()).map(Number));
+    const instruments = wanted.filter(
+      ({ exchangeInstrumentID: id }) => sent.has(id) || readQuote(cache, id) !== undefined,
+    );
     return renewQuotes(access, instruments, cache);
   });
   useEffect(() => registerCatchUp('prices', () => renew()), []);

@@ -27,7 +27,7 @@ const patiently = createPatience();
 export const useXtsAuth = () => {
   const cache = useQueryClient();
   const { primaryBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
-  const { setSubScribedInstruments, setPositionInstruments, setReSubscribe } =
+  const { setSubScribedInstruments, setPositionInstruments, setReSubscribe, setAccepted } =
     useInstrumentTokenStoreContext();
 
   return useQuery({
@@ -39,6 +39,7 @@ export const useXtsAuth = () => {
         setSubScribedInstruments([]);
         setPositionInstruments([]);
         setReSubscribe([]);
+        setAccepted([]);
         setCustomStrikePriceMapper((strikes) => strikesOf(strikes, heldInstruments(cache)));
       }),
     enabled: isXtsMarketAccount(primaryBroker),

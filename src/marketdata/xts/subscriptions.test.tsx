@@ -318,6 +318,138 @@ test('a lost line brings no price of an option for which the session has no room
   expect(subscribed()).toEqual(expect.arrayContaining(priced));
 });
 
+test('the options at the ATM strike have their present prices though the session has no room for them', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { cache } = page;
+  await requestsRest();
+  sandbox.feeds.xts.subscriptionLimit = subscribed().length;
+  const future = () => Math.round(cache.getQueryData(atmValuesKey)?.NIFTY?.syntheticFuturesPrice ?? 0);
+  for (const spot of [25_605, 25_620, 25_590]) {
+    sandbox.market.step({ NIFTY: spot });
+    await vi.waitUntil(() => future() === spot, 5000);
+  }
+  const left = Number(sandbox.market.contract('NIFTY 11AUG2026 CE 25600')!.ids.xts);
+  sandbox.market.step({ NIFTY: 25_800 });
+  await vi.waitUntil(() => !readQuote(cache, left), 5000);
+});
+
+test('nor does one keep its last price once it is closed', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { cache } = page;
+  await requestsRest();
+  sandbox.feeds.xts.subscriptionLimit = subscribed().length;
+  const id = Number(sandbox.market.contract('NIFTY 18AUG2026 CE 25000')!.ids.xts);
+  const hold = (netQuantity: number) => {
+    const [row] = positions(1);
+    const data = [{ ...row!, instrumentId: id, marketFeedId: id, netQuantity }];
+    cache.setQueryData(positionsStoryKey(1), { data });
+  };
+  hold(-65);
+  await vi.waitUntil(() => readQuote(cache, id), 5000);
+  hold(0);
+  await vi.waitUntil(() => !readQuote(cache, id), 5000);
+});
+
+test('an option that the feed sends keeps its price when the ATM strike moves on in a session without room', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  await requestsRest();
+  sandbox.feeds.xts.subscriptionLimit = subscribed().length;
+  const option = sandbox.market.contract('NIFTY 11AUG2026 CE 24600')!;
+  for (const strike of [24_600, 24_650]) {
+    await vi.waitUntil(() => {
+      sandbox.market.step({ NIFTY: strike + 10 });
+      return page.stores.instruments.atmPrice === strike;
+    }, 5000);
+    await pause(1500);
+  }
+  expect(readQuote(page.cache, Number(option.ids.xts))).toBe(sandbox.market.price(option));
+});
+
+test('the ATM strike of a later contract rests with the market though the session has no room for it', async () => {
+  const { price } = sandbox.market;
+  let premium = 10;
+  vi.spyOn(sandbox.market, 'price').mockImplementation((instrument) => {
+    const isCall = 'symbol' in instrument && instrument.symbol.startsWith('NIFTY 18AUG2026 CE');
+    return price.call(sandbox.market, instrument) + (isCall ? premium : 0);
+  });
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { stores } = page;
+  await vi.waitUntil(() => stores.instruments.atmPrice);
+  const [, later] = stores.instruments.indexContractExpirations.NIFTY!;
+  act(() => stores.instruments.setInstrumentExpiry(later!.expiry));
+  await requestsRest();
+  sandbox.feeds.xts.subscriptionLimit = subscribed().length;
+  const comesTo = (strike: number) =>
+    vi.waitUntil(() => {
+      sandbox.market.step({ NIFTY: 25_610 });
+      return stores.instruments.atmPrice === strike;
+    }, 5000);
+  await comesTo(25_600);
+  await pause(1500);
+  premium = 30;
+  await comesTo(25_650);
+  const seen = new Set<number>();
+  for (let look = 0; look < 25; look++) {
+    seen.add(stores.instruments.atmPrice);
+    await pause(100);
+  }
+  expect([...seen]).toEqual([25_650]);
+});
+
+test('a lost line leaves a session without room its indices, and no old price of an option', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { cache } = page;
+  const { market } = sandbox;
+  await requestsRest();
+  sandbox.feeds.xts.subscriptionLimit = subscribed().length;
+  const old = () =>
+    market.contracts.filter((contract) => {
+      const price = readQuote(cache, Number(contract.ids.xts));
+      return price !== undefined && price !== market.price(contract);
+    });
+  // The index passes strikes faster than the page asks for their prices.
+  for (const spot of [25_010, 25_110, 25_210, 25_310, 25_410]) {
+    market.step({ NIFTY: spot });
+    await pause(300);
+  }
+  await vi.waitUntil(() => old().length === 0, 5000);
+  await sandbox.server.restart(1000);
+  await requestsRest();
+  market.step({ NIFTY: 25_420 });
+  await vi.waitUntil(() => readQuote(cache, InstrumentIDs.NIFTY!) === 25_420 && old().length === 0, 5000);
+});
+
+test('after the close nobody goes on asking for prices that the session has no room for', async () => {
+  sandbox.clock.jump('2026-08-10T18:00');
+  sandbox.feeds.xts.subscriptionLimit = 20;
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  await vi.waitUntil(() => page.stores.instruments.atmPrice);
+  await requestsRest();
+  const asks = vi.fn();
+  beforeQuotes = async () => asks();
+  await pause(3000);
+  expect(page.stores.tokens.refused).not.toEqual([]);
+  expect(asks).not.toHaveBeenCalled();
+});
+
+test('an option that the server does not know keeps no held one from its price', async () => {
+  const { instrument } = sandbox.market;
+  vi.spyOn(sandbox.market, 'instrument').mockImplementation((broker, id) => {
+    const found = instrument.call(sandbox.market, broker, id);
+    return found && 'symbol' in found && found.symbol.startsWith('SENSEX') ? undefined : found;
+  });
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { cache, stores } = page;
+  await requestsRest();
+  sandbox.feeds.xts.subscriptionLimit = subscribed().length;
+  sandbox.market.step();
+  await vi.waitUntil(() => stores.tokens.refused.length > 0, 5000);
+  const id = Number(sandbox.market.contract('NIFTY 18AUG2026 CE 25000')!.ids.xts);
+  const [row] = positions(1);
+  cache.setQueryData(positionsStoryKey(1), { data: [{ ...row!, instrumentId: id, marketFeedId: id }] });
+  await vi.waitUntil(() => readQuote(cache, id), 5000);
+});
+
 test('an index for which the session has no room has its present price whenever the trader comes back', async () => {
   sandbox.feeds.xts.subscriptionLimit = 5;
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));

@@ -23,7 +23,7 @@ const isSubscribed = (failure: unknown) => descriptionOf(failure).includes('Inst
 const useSubscribe = () => {
   const cache = useQueryClient();
   const { token, marketUrl } = useXtsMarketAccess();
-  const { setReSubscribe, setRefused, current } = useInstrumentTokenStoreContext();
+  const { setReSubscribe, setRefused, setAccepted, current } = useInstrumentTokenStoreContext();
   const { mutate: fetchQuotes } = useSubscribedInstrumentQuotes();
 
   const subscribeOptionContracts = useCallback(
@@ -40,6 +40,7 @@ const useSubscribe = () => {
       };
       const areSent = () => {
         noteRefused((known) => (known.length > 0 ? known.filter((id) => !ids.includes(id)) : known));
+        if (isInUse(cache, token)) setAccepted((known) => [...new Set([...known, ...ids])]);
         fetchQuotes(instruments);
       };
       try {
@@ -53,7 +54,7 @@ const useSubscribe = () => {
         throw failure;
       }
     },
-    [cache, token, marketUrl, setReSubscribe, setRefused, current, fetchQuotes],
+    [cache, token, marketUrl, setReSubscribe, setRefused, setAccepted, current, fetchQuotes],
   );
 
   /** Fails with the first request that fails; the others go on all the same. */
