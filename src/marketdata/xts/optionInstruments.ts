@@ -46,8 +46,10 @@ export const useOptionInstruments = ({
   const putId = Number(optionAt(options, initialAtm, 'PE') ?? 0);
   const { quote: call } = useFetchedInstrumentQuote(callId, underlying);
   const { quote: put } = useFetchedInstrumentQuote(putId, underlying);
+  // Where one of the two has not traded, the other says nothing.
+  const correction = call && put ? call - put : 0;
   const atm =
-    call === undefined || put === undefined ? undefined : nearestStrike(initialAtm + call - put, interval);
+    call === undefined || put === undefined ? undefined : nearestStrike(initialAtm + correction, interval);
 
   const shown = useMemo(
     () => buildRollingStrikeList(atm, underlying, displayRowMultiplier, strategyGroup).strikeArr,

@@ -259,6 +259,25 @@ test('of two answers that are late the one asked for last holds', async () => {
   expect(readQuote(page.cache, id)).toBe(sandbox.market.price(contract));
 });
 
+test('a put that has not traded does not move the ATM strike', async () => {
+  const { price } = sandbox.market;
+  vi.spyOn(sandbox.market, 'price').mockImplementation((instrument) => {
+    const isUntraded = 'symbol' in instrument && instrument.symbol === 'NIFTY 11AUG2026 PE 24700';
+    return isUntraded ? 0 : price.call(sandbox.market, instrument);
+  });
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { stores } = page;
+  await vi.waitUntil(() => stores.instruments.atmPrice === 24_500);
+  const seen = new Set<number>();
+  await vi.waitUntil(() => {
+    sandbox.market.step({ NIFTY: 24_700 });
+    seen.add(stores.instruments.atmPrice);
+    return stores.instruments.atmPrice !== 24_500;
+  });
+  await pause(500);
+  expect([...seen, stores.instruments.atmPrice]).toEqual([24_500, 24_700, 24_700]);
+});
+
 test('an index that stands still has its ATM picture, too', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   // What the feed sends is the price that the page has asked for already.
