@@ -1,5 +1,5 @@
 import type { OrderLeg } from '../../execution';
-import { type MarketTick, syntheticFuturesPriceKey } from '../../marketdata';
+import { atmValuesKey, type MarketTick, syntheticFuturesPriceKey } from '../../marketdata';
 import {
   hasExpired,
   type InstrumentId,
@@ -13,7 +13,7 @@ import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
 import { isOfSelected, rowsOfRule } from '../engines/contractOfRule';
 import { heldBackBy } from '../engines/heldBackBy';
-import { readStrikeKey, storyOf } from '../engines/heldPositions';
+import { readStrikeKey, selectionOf, storyOf } from '../engines/heldPositions';
 import {
   type BandKind,
   type BandRule,
@@ -125,6 +125,18 @@ const rollBand = (broken: Break, page: TickPage): void => {
   else endNotSelected(broken, legs, page);
 };
 
+/** The synthetic future of the selected contract or, for a rule beside it, that of its own index's next expiry. */
+const syntheticFutureFor = (rule: BandRule, { cache, primary }: TickPage): number => {
+  const { underlying } = readStrikeKey(strikesOf(rule).CE);
+  const isInSelected = () =>
+    isOfSelected(cache, rule) || hasMovedOn(cache, rule, storyOf(cache, primary.id) ?? []);
+  return Number(
+    underlying === selectionOf(cache).underlying && isInSelected()
+      ? cache.getQueryData(syntheticFuturesPriceKey)
+      : cache.getQueryData(atmValuesKey)?.[underlying]?.syntheticFuturesPrice,
+  );
+};
+
 /** Rolls the straddles, then the strangles of an underlying whose price has left their band. */
 export const handleBandRules = (
   { ExchangeInstrumentID: indexId, LastTradedPrice }: MarketTick,
@@ -136,7 +148,7 @@ export const handleBandRules = (
       const isOver = hasExpired(rule.contract);
       if (isOver) endWithContract({ kind, rule, indexId }, page);
       if (isOver || rule.isApplied) continue;
-      const price = rule.isSynth ? Number(cache.getQueryData(syntheticFuturesPriceKey)) : LastTradedPrice;
+      const price = rule.isSynth ? syntheticFutureFor(rule, page) : LastTradedPrice;
       const direction = breakOf(rule, price);
       if (direction && !isPausing(cache, rollNameOf(kind, rule)))
         rollBand({ kind, rule, indexId, direction, price }, page);

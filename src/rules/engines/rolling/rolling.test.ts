@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
 import { registerBookReader, registerOrderBook } from '../../../execution/reports';
 import { sideOrdersOf } from '../../../execution/underway';
-import { atmValuesKey, writeQuote } from '../../../marketdata';
+import { atmValuesKey, syntheticFuturesPriceKey, writeQuote } from '../../../marketdata';
 import {
   InstrumentIDs,
   navInsDataKey,
@@ -387,6 +387,20 @@ it('ends a rule whose band is left while another contract is selected, and names
   book.tick(NIFTY, 24_101);
   expect([book.sent, getStoredValue(storedStraddleRules(NIFTY))]).toEqual([[], []]);
   expect(board.standing).toContain('CE 24000, NIFTY 29DEC2026 PE 24000');
+});
+
+it('measures a rule by the synthetic future of its own index, whichever is selected', () => {
+  book.hold(...straddleAt(24_000));
+  addRollingRule({ ...straddle, isSynth: 'Synthetic' }, place());
+  const selection = book.cache.getQueryData(navInsDataKey)!;
+  book.cache.setQueryData(navInsDataKey, { ...selection, instrumentName: 'SENSEX' });
+  book.cache.setQueryData(syntheticFuturesPriceKey, '80500.00');
+  const isArmedAt = (syntheticFuturesPrice: number) => {
+    book.cache.setQueryData(atmValuesKey, { NIFTY: { syntheticFuturesPrice } });
+    book.tick(NIFTY, 24_000 + Math.random());
+    return book.lines().length === 1;
+  };
+  expect([24_099, 24_101].map(isArmedAt)).toEqual([true, false]);
 });
 
 it('gives a rule that an earlier version has stored the selected contract, but none of another index', () => {
