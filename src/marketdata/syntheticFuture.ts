@@ -1,5 +1,5 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useCallback } from 'react';
+import { useCallback, useLayoutEffect } from 'react';
 import { useInstrumentStoreContext } from '../model/page';
 import { quoteKey, syntheticFuturesPriceKey } from './keys';
 import type { InstrumentId } from './records';
@@ -45,4 +45,9 @@ const useSyntheticFuture = (isFollowed: boolean) => {
 export const useSyntheticFuturesPrice = () => ({ data: useSyntheticFuture(true).data });
 
 /** Gives the function that renews the synthetic future at once. The caller is not drawn again when it changes. */
-export const useSyntheticFutureRefresh = () => useSyntheticFuture(false).refetch;
+export const useSyntheticFutureRefresh = () => {
+  const { refetch } = useSyntheticFuture(false);
+  // That of the contract before must not pass for that of the selected one until the next price comes.
+  useLayoutEffect(refetch, [refetch]);
+  return refetch;
+};

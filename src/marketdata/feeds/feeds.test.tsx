@@ -89,6 +89,15 @@ test.each(['xts', 'PaperTrade', ...ownSockets] as const)(
   },
 );
 
+test('another contract begins without the synthetic future of the one before', async () => {
+  await openChain('xts');
+  await priceArrives('xts', 24_812.35);
+  const syntheticFuture = () => Number(page.cache.getQueryData(syntheticFuturesPriceKey));
+  await vi.waitUntil(syntheticFuture, 5000);
+  act(() => page.stores.instruments.setInstrumentName('SENSEX'));
+  expect(syntheticFuture()).toBe(0);
+});
+
 test.each(['xts', 'Kotak', 'Greek'] as const)(
   '%s prices what the chain shows, however deep',
   async (broker) => {
