@@ -53,6 +53,7 @@ const uses = {
   // With these numbers the presses and mornings that CI runs stay as they were.
   'settings of presses': 1_204_063,
   'settings of mornings': 1_074_789,
+  'far openings': 240,
   'own settings of refusals': 32_897,
   'own settings of cutOffs': 339,
   breaks: 90,

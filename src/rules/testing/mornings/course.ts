@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isTradingTime } from '../../../../sandbox/market/market';
-import { type BrokerAccount, clockText, now, timeToday } from '../../../model';
+import { type BrokerAccount, clockText, now, storedDisplayRowMultiplier, timeToday } from '../../../model';
+import { setLocalStorageData } from '../../../model/page';
 import { diary } from '../common/diary';
 import { diceFor } from '../common/dice';
 import { pass } from '../common/pageLife';
@@ -8,10 +9,10 @@ import { LOT } from '../scenes/brokers';
 import type { Scene } from '../scenes/scene';
 import type { Morning } from './plan';
 import { movePremium, mtmOf, premiumOf } from './prices';
-import { type Left, moreStanding } from './standing';
+import { farStanding, type Left, moreStanding } from './standing';
 
-/** A level that is passed has this long to act. */
-const DUE_MS = 20_000;
+/** A level that is passed has this long to act, and a rule that goes after a far index. */
+const [DUE_MS, FAR_MS] = [20_000, 90_000];
 
 /** Sells at another strike, and closes that when the index has moved, so that the day's result is no longer 0. */
 const tradeDay = async ({ act, moveTo, spot }: Scene, { swing }: Morning) => {
@@ -40,7 +41,7 @@ const listDayBefore = ({ clients, market }: Scene) => {
   }
 };
 
-const sleep = async (play: Scene, morning: Morning) => {
+const sleep = async (play: Scene, morning: Morning, left: Left) => {
   const { page, dusk, dawn, night, gap, close, isEarly } = morning;
   const [evening, spot] = [premiumOf(play.market), play.spot()];
   const at = (time: string) => `${dawn}T${time}`;
@@ -67,6 +68,7 @@ const sleep = async (play: Scene, morning: Morning) => {
   }
   if (isTradingTime()) return;
   play.sleepUntil(at('09:14:50'));
+  left.atDawn?.();
   await pass(10_000, isTradingTime);
   play.moveTo(spot + gap);
   await pass(2000);
@@ -117,9 +119,19 @@ const watch = (play: Scene, left: Left) => {
 
 /** Returns what was wrong. */
 export const liveMorning = async (play: Scene, morning: Morning): Promise<string[]> => {
+  const { far } = morning;
+  if (far) {
+    play.feeds.xts.subscriptionLimit = far.room;
+    setLocalStorageData(storedDisplayRowMultiplier, far.rows);
+    await play.reload();
+    await pass(5000);
+  }
   await tradeDay(play, morning);
   const isTold = play.listen();
-  const left: Left = await moreStanding[morning.standing](play, diceFor('standing', morning.seed));
+  const left: Left = await (far ? farStanding : moreStanding)[morning.standing](
+    play,
+    diceFor('standing', morning.seed),
+  );
   // What acts at once has done so by the evening.
   await pass(left.isRoll ? 15_000 : 3000);
   const holdings = () => play.clients.map((client) => client.holdings());
@@ -129,9 +141,11 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
     diary.note(`${what}: ${-left.beyond()} away, MTM ${mtmOf(play.clients[0]!)}`);
   tell(`he leaves a ${morning.standing}`);
   if (morning.areListsOld) listDayBefore(play);
-  await sleep(play, morning);
+  const endDelay = far && play.slowPrices(far.delay);
+  await sleep(play, morning, left);
   tell('the market is open');
   await seeOpening(play, morning);
+  endDelay?.();
   const isExpired = morning.night === 'the expiry';
   if (isExpired) {
     await byHand(() => {
@@ -163,7 +177,7 @@ export const liveMorning = async (play: Scene, morning: Morning): Promise<string
     );
   const isDue = () =>
     ((isHidden || reach() !== 'passed') && hasStayed()) || (reach() !== 'away' && hasActed());
-  await pass(DUE_MS, isDue);
+  await pass(far ? FAR_MS : DUE_MS, isDue);
   await pass(5000);
   if (!isDue()) broken.add(`${reach()}: held ${JSON.stringify(held)}, holds ${JSON.stringify(holdings())}`);
   const isNamed = ['ended', 'was not made'].some((words) => isTold(words));

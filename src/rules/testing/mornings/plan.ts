@@ -73,11 +73,44 @@ const drawAnyMorning = (seed: number) => {
     areListsOld: chance(0.5),
   };
 };
-export type Morning = ReturnType<typeof drawAnyMorning>;
+/** An opening far from where the index has closed. Brokers are slowest then. */
+const drawFarOpening = (seed: number) => {
+  const { chance, between, pick } = diceFor('far openings', seed);
+  if (!chance(0.3)) return undefined;
+  return {
+    standing: pick(Object.keys(moreStanding) as Standing[]),
+    isXts: chance(0.6),
+    gap: pick([-1, 1]) * pick([between(150, 500), between(150, 1500)]),
+    /** How many milliseconds late XTS answers when it is asked for prices. */
+    delay: pick([0, between(1000, 8000), between(1000, 8000)]),
+    /** How many instruments a session there has room for. */
+    room: pick([1000, 80, 55]),
+    /** How many rows his option chain has. */
+    rows: pick([10, 2]),
+  };
+};
+type FarOpening = NonNullable<ReturnType<typeof drawFarOpening>>;
+export type Morning = ReturnType<typeof drawAnyMorning> & { far?: FarOpening };
+
+const openFarAway = (morning: Morning, far: FarOpening): Morning => {
+  const { standing, gap } = far;
+  const [primary, ...family] = morning.accounts as [Partial<BrokerAccount>, ...Partial<BrokerAccount>[]];
+  const isLate = standing === 'timed entry' && morning.page === 'starts at 09:20';
+  return {
+    ...morning,
+    ...{ far, standing, gap },
+    accounts: [far.isXts ? { brokerName: BrokersAlias.XTS } : primary, ...family],
+    settings: standing === 'stop loss' ? morning.settings : {},
+    swing: standing === 'trailing MTM stop loss' ? -60 : morning.swing,
+    page: isLate ? 'starts at 09:10' : morning.page,
+  };
+};
 
 /** An evening on which the trader leaves something standing, and the morning after. Some have settings of their own. */
 export const drawMorning = (seed: number): Morning => {
   const morning = drawAnyMorning(seed);
+  const far = drawFarOpening(seed);
+  if (far && morning.night !== 'the expiry') return openFarAway(morning, far);
   const dice = diceFor('settings of mornings', seed);
   if (!dice.chance(0.8)) return morning;
   const settings = { ...morning.settings, ...drawOwnSettings(dice, unjudged) };

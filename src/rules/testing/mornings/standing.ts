@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { TradingAccount } from '../../../../sandbox';
-import { now, timeToday } from '../../../model';
+import { clockText, now, timeToday } from '../../../model';
 import type { RollingRuleRow } from '../../records';
 import type { Dice } from '../common/dice';
 import { pass } from '../common/pageLife';
@@ -29,6 +29,8 @@ export interface Left {
   isRoll?: boolean;
   /** The rule needs no position to act. */
   isEntry?: boolean;
+  /** What he adds in the morning, before the market opens. */
+  atDawn?(): void;
 }
 const never = () => Number.NEGATIVE_INFINITY;
 type Arm = (play: Scene, dice: Dice) => Left | Promise<Left>;
@@ -389,3 +391,67 @@ export const moreStanding = {
   'stop loss of the settings': ownStopLoss,
 } satisfies Record<string, Arm>;
 export type Standing = keyof typeof moreStanding;
+
+/** The same, where the index opens far away. */
+const far =
+  (name: Standing, differs: (left: Left, play: Scene) => Partial<Left>): Arm =>
+  async (play, dice) => {
+    const left: Left = await moreStanding[name](play, dice);
+    return { ...left, ...differs(left, play) };
+  };
+
+/** The rule goes after the index, strike by strike, until that is inside the band. */
+const followsIndex = ({ beyond }: Left, { spot }: Scene): Partial<Left> => {
+  const gone = () => spot() - 24_500;
+  const width = Math.abs(gone()) - beyond();
+  const strikes = () => 50 * Math.sign(gone()) * Math.floor(Math.abs(gone()) / width);
+  return {
+    hasActed: holds((before) =>
+      Object.fromEntries(
+        Object.entries(before).map(([symbol, units]) => [
+          symbol.replace(/\d+$/, (strike) => String(Number(strike) + strikes())),
+          units,
+        ]),
+      ),
+    ),
+  };
+};
+
+/** What is sold then lies next to the present index. */
+const nearIndex = ({ hasActed }: Left, { spot }: Scene): Partial<Left> => ({
+  hasActed: (held, before, place) =>
+    hasActed(held, before, place) &&
+    Object.entries(held).every(
+      ([symbol, units]) => units === before[symbol] || Math.abs(Number(symbol.slice(-5)) - spot()) < 150,
+    ),
+});
+
+/** Sells at the money soon after the opening, as he has said in the morning. */
+const earlyEntry: Arm = (play, { between, pick }) => {
+  const seconds = pick([between(0, 10), between(0, 300)]);
+  const due = () => timeToday('09:15:00 AM') + 1000 * seconds;
+  const left: Left = {
+    atDawn: () => play.act((page) => page.sellAt(clockText(due()), 4 * LOT)),
+    beyond: () => (now() - due()) / 1000,
+    tolerance: 0.5,
+    push: () => now() < due() - 3000 && play.sleepUntil(`${dayOf(now())}T${clockOf(due() - 2000)}`),
+    hasActed: sellsAgain(play),
+    isEntry: true,
+  };
+  return { ...left, ...nearIndex(left, play) };
+};
+const clockOf = (time: number) => new Date(time).toTimeString().slice(0, 8);
+
+export const farStanding = {
+  ...moreStanding,
+  'straddle rule': far('straddle rule', followsIndex),
+  'strangle rule': far('strangle rule', followsIndex),
+  'rule for all': far('rule for all', followsIndex),
+  'ATM entry': far('ATM entry', nearIndex),
+  'multi-leg entry': far('multi-leg entry', nearIndex),
+  'pair rule': far('pair rule', nearIndex),
+  'churning rule': far('churning rule', nearIndex),
+  'calendar rule': far('calendar rule', nearIndex),
+  'ratio rule': far('ratio rule', nearIndex),
+  'timed entry': earlyEntry,
+} satisfies Record<Standing, Arm>;

@@ -143,6 +143,10 @@ const openScene = async (setup: Setup) => {
     ...(isPaper && openPaperBook(sandbox, user.id)),
     ...notices,
     market: sandbox.market,
+    feeds: sandbox.feeds,
+    /** Has XTS answer `delay` milliseconds late when it is asked for prices, until the returned function is called. */
+    slowPrices: (delay: number) =>
+      sandbox.faults.set('xtsmarket', { kind: 'slow', delay, on: '/instruments' }),
     /** Drops the line of an account's orders, which the page opens again. */
     loseLine: (account: number) => sandbox.orderStreams.drop(clients[account]!),
     /** Drops the line of an account's orders, and lets no new one open until the returned function is called. */
