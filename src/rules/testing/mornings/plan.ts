@@ -29,6 +29,8 @@ const unjudged: Unjudged = {
     max_nifty_qty: 16 * LOT,
     max_common_qty: 16 * LOT,
     ...farLevels,
+    // The market moves in leaps before slow brokers fill, and no order may rest because of that.
+    limit_price: 50,
     sl_quantity: '1 E',
     is_trailing: 0,
     trail_mtm_start_point: 1,
