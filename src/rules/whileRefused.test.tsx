@@ -101,6 +101,17 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD, [NEXT]: -1 }],
   },
+  'who holds alone the copy of what the primary refuses, at another strike, is named with that strike': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1, copy_to: 1 }],
+    holds: [{}],
+    happens: async (play) => {
+      play.fail(PRIMARY, { kind: 'refuse', on: /POST .*orders/ });
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(10_000);
+      expect([NEXT, CE].map((option) => play.names(FAMILY, option))).toEqual([true, false]);
+    },
+    leaves: [{}, { [NEXT]: -1 }],
+  },
   'what he closes himself once he can is a part of what the stop loss owes, and nobody is named as open': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY, { part: 0.5 });

@@ -108,6 +108,13 @@ describe('live orders', () => {
     expect(notices()).toEqual([`user3 : BUY Order Failed for ${CALL}, message : No margin`]);
   });
 
+  it('a copy at another strike is named by that strike when it fails', async () => {
+    await place(cacheWith([primaryAccount(), accountOf(2, { copy_to: 1 })]));
+    const copied = CALL.replace('24500', '24550');
+    const reason = `${copied} is not in the instrument list of xts.`;
+    expect(notices()).toEqual([`user2 : BUY Order Failed for ${copied}, message : ${reason}`]);
+  });
+
   it.each([
     { isExit: false, orders: ['1:1755'], said: ['user1 is switched off'] },
     { isExit: true, orders: ['1:1755', '1:65'], said: [] },

@@ -222,7 +222,7 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
       ticket.smallestLegLots || ticket.isExit
         ? (`leg ${account.id} ${ticket.tradingSymbol}` as const)
         : account.id;
-    notifyThrottled(`${user} : ${failureText(ticket, reason)}`, key, options);
+    notifyThrottled(`${user} : ${failureText({ orderSide, tradingSymbol }, reason)}`, key, options);
   }
 };
 

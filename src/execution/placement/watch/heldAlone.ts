@@ -49,8 +49,10 @@ export const nameHeldAlone = async (cache: QueryClient, tradingSymbol: TradingSy
     const isUndecided = isOnItsWay(market, tradingSymbol);
     const holders = isHeld || isUndecided ? [] : holdersOf(market, tradingSymbol);
     for (const account of holders)
-      if (!told.has(account.id))
-        told.set(account.id, tellOfOption(orderLabel(account), tradingSymbol, textOf));
+      if (!told.has(account.id)) {
+        const copied = copiedSymbol({ tradingSymbol }, account, market);
+        told.set(account.id, tellOfOption(orderLabel(account), copied, textOf));
+      }
     for (const [id, takeBack] of told)
       if (!holders.some((account) => account.id === id)) {
         takeBack();
