@@ -334,6 +334,18 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'he can sell again what he closed just before the night, though the page is loaded anew in the morning': {
+    happens: async (play) => {
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(8000);
+      play.sleepUntil('2026-08-11T09:08');
+      await play.reload();
+      play.sleepUntil('2026-08-11T09:20');
+      await pass(8000);
+      play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'a straddle rule waits for the opening, though the index leaves its band after the close, and before it': {
     holds: [{ [CE]: -LOT, 'PE 24500': -LOT }],
     happens: async (play) => {

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isDayWise, PAPER_ACCOUNT_ID, perPage, type Side } from '../../../model';
+import { isDayWise, PAPER_ACCOUNT_ID, perPage, type Side, utcDay } from '../../../model';
 import { keptMissedExits, keptOrders, keptUnsentOrders } from '../../storedKeys';
 import type { KeptOrder } from '../side/trackedOrder';
 import {
@@ -33,10 +33,11 @@ export const isSent = ({ hasLeft, isWorking }: KeptOrder): boolean => hasLeft ==
  * called before anything trades.
  */
 export const takeUpOrders = (cache: QueryClient): void => {
+  // A page left open overnight has yesterday's orders until it reads the positions of the new day.
   const accountsNow = () => ({
     isNetWise: !isDayWise(cache),
     accounts: [...accountsOn(cache)]
-      .filter(([id]) => id !== PAPER_ACCOUNT_ID)
+      .filter(([id, { day }]) => id !== PAPER_ACCOUNT_ID && day === utcDay())
       .map(([id, orders]) => [id, keptSides(orders)] as const),
   });
   const left = ordersLeftOn(cache);
