@@ -61,8 +61,8 @@ const unjudgedFor = ({ name, isCarried, resting }: ReturnType<typeof drawScene>)
       // With these deeds the accounts have to differ for a while.
       ...(isLater || leavesPrimary ? (['reconciles'] as const) : []),
     ],
-    // The market must pass only the deed's own level.
-    at: { max_strike: -5, ...farLevels },
+    // The market must pass only the deed's own level, and the pair is not too large.
+    at: { max_strike: -5, max_sensex_qty: 2000, ...farLevels },
   };
 };
 

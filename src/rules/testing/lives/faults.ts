@@ -134,10 +134,13 @@ export const faults: Record<string, OutsideFault> = {
     },
   },
   'an uncaught error': {
-    begin: () =>
-      void dispatchEvent(
-        new ErrorEvent('error', { error: new Error('no such row'), message: 'no such row' }),
-      ),
+    begin: () => {
+      // While a page loads, nothing listens for errors, and the test would fail for this one.
+      const passBy = () => {};
+      addEventListener('error', passBy);
+      dispatchEvent(new ErrorEvent('error', { error: new Error('no such row'), message: 'no such row' }));
+      removeEventListener('error', passBy);
+    },
   },
   'another copy goes to paper': {
     begin: ({ sandbox, lives }) => {
