@@ -1,7 +1,9 @@
+import type { ErrorInfo } from 'react';
 import { createRoot } from 'react-dom/client';
 import { BrowserRouter, HashRouter } from 'react-router';
 import { inDesktop } from '../../shell/bridge/page';
 import { connectPageGateway } from '../../shell/gateway/page';
+import { logError } from '../../shell/logging/page';
 import { App } from './App';
 import { startAgain } from './guards/startAgain';
 import { isReturnPage, ReturnPages } from './ReturnPages';
@@ -14,7 +16,14 @@ export const mountApp = (): void => {
     console.error(failure);
     startAgain();
   };
-  createRoot(document.getElementById('root')!, { onUncaughtError }).render(
+  // React has drawn the page at its second attempt. By default it would report the first one to the window, and the
+  // message about an error would cover a sound page.
+  const onRecoverableError = (failure: unknown, { componentStack }: ErrorInfo) => {
+    const { cause = failure } = failure as Error;
+    console.error(cause);
+    logError('The page was drawn only at the second attempt', { failure: String(cause), componentStack });
+  };
+  createRoot(document.getElementById('root')!, { onUncaughtError, onRecoverableError }).render(
     <Router>{isReturnPage(location.pathname) ? <ReturnPages /> : <App />}</Router>,
   );
 };
