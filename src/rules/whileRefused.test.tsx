@@ -101,6 +101,21 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD, [NEXT]: -1 }],
   },
+  'who holds alone what the primary has refused is still named after a reload': {
+    happens: async (play) => {
+      const end = play.fail(PRIMARY, { kind: 'refuse', on: /POST .*orders/ });
+      play.act((page) => page.sell(symbolOf(NEXT), LOT));
+      await pass(60_000);
+      end();
+      await play.reload();
+      await pass(10_000);
+      expect(play.names(FAMILY, NEXT), 'no stop loss watches it').toBe(true);
+      play.closeAtBroker(FAMILY, NEXT, LOT);
+      await pass(10_000);
+      expect(play.names(FAMILY, NEXT), 'it is closed').toBe(false);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'who holds alone the copy of what the primary refuses, at another strike, is named with that strike': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1, copy_to: 1 }],
     holds: [{}],

@@ -46,7 +46,9 @@ export const nameHeldAlone = async (cache: QueryClient, tradingSymbol: TradingSy
     const market = takeSnapshot(cache);
     const primaryId = market.primary?.id ?? 0;
     const isHeld = netQuantity(market, primaryId, tradingSymbol) !== 0;
-    const isUndecided = isOnItsWay(market, tradingSymbol);
+    // A new page reads the positions only in its first seconds.
+    const isUndecided = !market.hasStory(primaryId) || isOnItsWay(market, tradingSymbol);
+    const isAnyUnread = market.accounts.some((account) => takesPart(account) && !market.hasStory(account.id));
     const holders = isHeld || isUndecided ? [] : holdersOf(market, tradingSymbol);
     for (const account of holders)
       if (!told.has(account.id)) {
@@ -58,7 +60,7 @@ export const nameHeldAlone = async (cache: QueryClient, tradingSymbol: TradingSy
         takeBack();
         told.delete(id);
       }
-    if (isHeld || (holders.length === 0 && !isUndecided)) break;
+    if (isHeld || (holders.length === 0 && !isUndecided && !isAnyUnread)) break;
     await pause(LOOK_AGAIN_MS);
   }
   watched.delete(tradingSymbol);
