@@ -21,7 +21,7 @@ export { type LineWatch, reportNoSession, watchLine } from './line/watchLine';
 export { useIndexMetricsRecorder } from './metrics/useIndexMetricsRecorder';
 export { useInstrumentOhlc, usePrefetchOhlc, useVixOhlc } from './ohlc';
 export { useContractIEP, useContractOI, useContractQuote } from './priceHooks';
-export { arePricesFlowing, isMarketOpen, sinceLastMove } from './priceMoves';
+export { arePricesFlowing, isMarketOpen, sinceFirstPrice, sinceLastMove } from './priceMoves';
 export { useWebSocketContext, WebSocketProvider } from './serverFeed/WebSocketProvider';
 export { useSyntheticFuturesPrice } from './syntheticFuture';
 export { registerTickHandler } from './tickHandler';

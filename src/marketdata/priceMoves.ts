@@ -42,9 +42,11 @@ export const isMarketOpen = (): boolean => {
   return hours === 'within' || (hours === 'outside' && moving.isOwnSession && haveMovedFor(SESSION_MS));
 };
 
+/** How long the page has had new prices of the day, in milliseconds; 0 as long as it has none. */
+export const sinceFirstPrice = (): number => (opening.day === utcDay() ? performance.now() - opening.at : 0);
+
 /** Whether options have had time for their first trades: a price from before the opening is then the present one. */
-export const areFirstTradesOver = (): boolean =>
-  opening.day === utcDay() && performance.now() - opening.at >= FIRST_TRADES_MS;
+export const areFirstTradesOver = (): boolean => sinceFirstPrice() >= FIRST_TRADES_MS;
 
 /** Whether the same holds since prices have last come anew, also after a sleep or a silence. */
 export const haveFirstTradesPassed = (): boolean => areFirstTradesOver() && haveMovedFor(FIRST_TRADES_MS);

@@ -56,6 +56,55 @@ playMoments({
     },
     leaves: [{}, { [NEXT]: -4 }, { [NEXT]: -2 }],
   },
+  'a rule that is strikes behind as the page starts rolls the family no further than the primary': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
+    fillsAtOnce: true,
+    weather: 'slow',
+    happens: async (play) => {
+      play.act((page) => page.addStraddleRule(24_500, 62));
+      await pass(3000);
+      await play.nextMorning('2026-08-11T09:15:04', () => play.moveTo(24_750));
+      await pass(30_000);
+    },
+    leaves: [
+      { 'CE 24700': -HELD, 'PE 24700': -HELD },
+      { 'CE 24700': -HELD, 'PE 24700': -HELD },
+    ],
+  },
+  'a rule that is strikes behind as the machine wakes rolls the family as far as the primary': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Kotak', multiplier: 1 }],
+    holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
+    fillsAtOnce: true,
+    happens: async (play) => {
+      play.act((page) => page.addStraddleRule(24_500, 62));
+      await pass(3000);
+      play.sleepUntil('2026-08-11T09:15:04');
+      play.moveTo(24_750);
+      await pass(30_000);
+    },
+    leaves: [
+      { 'CE 24700': -HELD, 'PE 24700': -HELD },
+      { 'CE 24700': -HELD, 'PE 24700': -HELD },
+    ],
+  },
+  'a rule does not wait for a family account whose session has ended in the morning': {
+    holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
+    happens: async (play) => {
+      play.act((page) => page.addStraddleRule(24_500, 30));
+      await pass(3000);
+      play.fail(FAMILY, { kind: 'refuse' });
+      await play.nextMorning();
+      await pass(20_000);
+      play.moveTo(24_535);
+      await pass(2000);
+      expect(play.holdings()[PRIMARY]).toEqual({ [NEXT]: -HELD * LOT, 'PE 24550': -HELD * LOT });
+    },
+    leaves: [
+      { [NEXT]: -HELD, 'PE 24550': -HELD },
+      { [CE]: -HELD, 'PE 24500': -HELD },
+    ],
+  },
   'a stop loss that moves an option closes it, and sells nothing onto a hedge': {
     holds: [{ [CE]: -HELD * LOT, [NEXT]: HELD * LOT }],
     happens: async (play) => {

@@ -8,7 +8,16 @@ import {
   sideOrdersOf,
 } from '../../execution/underway';
 import type { LogContext } from '../../gateway';
-import { type PositionsStoryRow, perPage } from '../../model';
+import { sinceFirstPrice } from '../../marketdata/page';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  type PositionsStoryRow,
+  perPage,
+  positionsStoryKey,
+  takesPart,
+  utcDay,
+} from '../../model';
 import { flowDecided, isToldByAnswers, ordersCounted } from '../ordersCounted';
 import type { TickPage } from '../ticks/tickPage';
 import { opposite } from './orderLegs';
@@ -163,9 +172,27 @@ export const isBeingClosed = (page: TickPage, row: PositionsStoryRow): boolean =
   return isOwed || isLeaving(cache, primary.id, row) || isFlowRunning(cache, isClosing);
 };
 
+/** How long after the page's first price of the day a rule still waits for the positions of an account. */
+const BOOKS_PATIENCE_MS = 5000;
+
+/**
+ * Whether the day's positions of an account are still being read: on a new page, and on one that has woken after the
+ * opening. What fills before they come would count twice, or not at all.
+ */
+const isAnyBeingRead = ({ cache, primary }: TickPage): boolean => {
+  // An account that has not answered by then may not do so all day, such as one whose session has ended.
+  if (primary.isPaperTrade || sinceFirstPrice() > BOOKS_PATIENCE_MS) return false;
+  const isRead = ({ id }: BrokerAccount) => {
+    const story = cache.getQueryData(positionsStoryKey(id));
+    return story !== undefined && (story.tradingDay ?? utcDay()) === utcDay();
+  };
+  const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
+  return accounts.some((account) => takesPart(account) && account.token && !isRead(account));
+};
+
 /** Whether a rule that is due stays armed for now. */
 export const mustWait = (page: TickPage, rule: string, traded: readonly PositionsStoryRow[]): boolean =>
-  hasOrdersOut(page, rule) || traded.some((row) => isBeingClosed(page, row));
+  isAnyBeingRead(page) || hasOrdersOut(page, rule) || traded.some((row) => isBeingClosed(page, row));
 
 export const isRollUnanswered = (cache: QueryClient): boolean =>
   isFlowRunning(cache, ({ isRoll }) => isRoll === true);
