@@ -7,7 +7,8 @@ import { keepLedger, noteChange, noteExit, openLedger } from './ledger';
 import { takeUpOrders } from './ordersOfLastPage';
 
 beforeEach(() => {
-  vi.useFakeTimers();
+  // One test lets hours pass within a day. Begun at the real time, it could run past midnight.
+  vi.useFakeTimers({ now: new Date('2026-08-17T10:00') });
   localStorage.clear();
 });
 
