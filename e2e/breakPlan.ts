@@ -6,7 +6,7 @@ export const PUT = 'NIFTY 11AUG2026 PE 24500';
 /** The trader's quantity. Half of it is whole lots at every account. */
 export const UNITS = 260;
 
-const MTM_FIELD = '.MuiCard-root input[aria-label="SL"][placeholder="Enter SL"]';
+export const MTM_FIELD = '.MuiCard-root input[aria-label="SL"][placeholder="Enter SL"]';
 /** Where the trader sets each level, how far from the present value, and where the index is once that is passed. */
 export const levels = {
   'stop loss': { field: '.ag-row.CE [aria-label="SL"]', away: 20, passedAt: 24_620, closes: [CALL] },

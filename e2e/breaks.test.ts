@@ -10,9 +10,9 @@ import { chosenSeeds } from '../src/rules/testing/common/seeds';
 import { type Family, openFamily } from './breakFamily';
 import { endings, loadInAnyOrder, reload, turns } from './breakHands';
 import { type Book, type Progress, watchLaws } from './breakLaws';
-import { CALL, type Drawn, drawScene, levels, PUT, UNITS } from './breakPlan';
+import { CALL, type Drawn, drawScene, levels, MTM_FIELD, PUT, UNITS } from './breakPlan';
 import { enter, shownPositions } from './dayHands';
-import { type Desktop, openDesktop } from './harness';
+import { type Desktop, openDesktop, until } from './harness';
 import { click } from './mouse';
 import { signIn } from './signIn';
 
@@ -48,6 +48,10 @@ const sellAndGuard = async (desktop: Desktop, family: Family, { level }: Drawn):
   await click(page, '[aria-label="Sell 24500 straddle"]');
   await expect.poll(family.held).toEqual(booksOf(family, { [CALL]: 1, [PUT]: 1 }));
   await expect.poll(() => shownPositions(page)).toHaveLength(2);
+  // The program takes no level on an MTM that it does not know yet.
+  await until(() =>
+    page.$eval(MTM_FIELD, (input) => !input.closest('.MuiCard-root')!.textContent.includes('–')),
+  );
   const { field, away } = levels[level];
   const from = level === 'MTM stop loss' ? 0 : sandbox.market.price(sandbox.market.contract(CALL)!);
   await enter(page, field, String(Math.round(from + away)));
