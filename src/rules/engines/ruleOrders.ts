@@ -1,7 +1,9 @@
 import type { Mutation, QueryClient } from '@tanstack/react-query';
-import type { ExitOwner, FlowResult, OrderLeg } from '../../execution';
+import { type ExitOwner, type FlowResult, LATE_POSITIONS_MS, type OrderLeg } from '../../execution';
 import {
+  closingSide,
   isLeaving,
+  orderBookOf,
   quantityOnItsWay,
   quantityOrderedSince,
   quantityOwed,
@@ -155,6 +157,19 @@ const isCounted = (cache: QueryClient, flow: Mutation): boolean => {
 };
 
 /**
+ * Whether a stop loss at the broker may just have filled: its price was reached, but is not any more. If the broker
+ * does not show his books, nobody can tell, and the rule goes on after a while.
+ */
+const mayHaveStopped = ({ cache, primary }: RulePage, row: PositionsStoryRow): boolean => {
+  const { day, restingStops } = sideOrdersOf(cache, primary.id, row.tradingSymbol, closingSide(row));
+  const reachedAt = (id: string) => day.find(id)?.begunAt ?? 0;
+  const recent = restingStops.ids.filter((id) => performance.now() - reachedAt(id) < LATE_POSITIONS_MS.usual);
+  if (recent.length === 0) return false;
+  const open = orderBookOf(cache, primary.id)?.open() ?? [];
+  return recent.some((id) => !open.some((order) => order.id === id));
+};
+
+/**
  * Whether another exit is closing the position. That may be a stop loss of the same tick, which has been handed over
  * but has not reached the placement core yet.
  */
@@ -169,7 +184,8 @@ export const isBeingClosed = (page: TickPage, row: PositionsStoryRow): boolean =
     return !isCounted(cache, flow) || isAnyOnItsWay(page, orders);
   };
   const isOwed = quantityOwed(cache, primary.id, row.tradingSymbol) > 0;
-  return isOwed || isLeaving(cache, primary.id, row) || isFlowRunning(cache, isClosing);
+  if (isOwed || mayHaveStopped(page, row)) return true;
+  return isLeaving(cache, primary.id, row) || isFlowRunning(cache, isClosing);
 };
 
 /** How long after the page's first price of the day a rule still waits for the positions of an account. */

@@ -2,6 +2,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { orderBookKey } from '../../../execution';
+import { sideOrdersOf } from '../../../execution/underway';
 import { atmValuesKey, readQuote } from '../../../marketdata';
 import { userSettingsKey } from '../../../model';
 import { getStoredValue } from '../../../model/page';
@@ -185,6 +186,17 @@ it.each([
   before();
   await pass();
   expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
+});
+
+it('waits for a while if a stop loss at the broker may just have filled', async () => {
+  const stop = { id: '1', quantity: 130, unfilled: 130, isStop: true };
+  sideOrdersOf(book.cache, 1, held('CE 24000', -130).tradingSymbol, 'BUY').addResting(stop);
+  saveAutoDeltaRule(book.cache, ruleOf());
+  await pass();
+  expect(book.sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await pass();
+  expect(book.sent).toEqual(['SELL 65 PE 24000']);
 });
 
 it('does not count what the strike limit refuses, and goes on once that lets it', async () => {
