@@ -5,12 +5,13 @@ import { sideOrdersOf } from '../../execution/underway';
 import { debounce } from '../../marketdata';
 import { createStandingNotice } from '../../marketdata/page';
 import { accountLabel, type PositionsStoryRow, pause, perPage } from '../../model';
+import type { ReportedOrder } from '../../orderupdates/page';
 import type { TickPage } from '../ticks/tickPage';
 import { storyOf } from './heldPositions';
 import { opposite } from './orderLegs';
 
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;
-type Obstacle = 'a hedge' | 'the strike limit';
+type Obstacle = 'a hedge' | 'the strike limit' | 'an order';
 
 /** A rule that is due asks with each price. If it has not for so long, the price has turned or the rule has gone. */
 const ASKED_WITHIN_MS = 10_000;
@@ -69,6 +70,12 @@ export const nameHedges = (page: RulePage, rule: string, hedges: readonly Positi
   const why = `${rule} does not roll onto your ${namesOf(hedges)}: it would close what you hold there.`;
   const text = hedges.length > 0 ? `${why} Move that, and the rule goes on.` : undefined;
   nameObstacle(page, rule, 'a hedge', text);
+};
+
+/** Says for which order of the primary a rule waits, if there is one. */
+export const nameOpenOrder = (page: RulePage, rule: string, order?: ReportedOrder): void => {
+  const text = order && `${order.side} ${order.unfilled} ${order.tradingSymbol}`;
+  nameObstacle(page, rule, 'an order', text && `${rule} waits until ${text} has filled or is cancelled.`);
 };
 
 /** Whether a hedge has just been ordered where a roll opens a position. The positions show it a moment later. */

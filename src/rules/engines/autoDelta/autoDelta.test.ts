@@ -199,6 +199,37 @@ it('waits for a while if a stop loss at the broker may just have filled', async 
   expect(book.sent).toEqual(['SELL 65 PE 24000']);
 });
 
+it('says for which order it waits, and waits for no stop loss that has not been reached', async () => {
+  const row = { AppOrderID: 1, OrderStatus: 'New', OrderSide: 'BUY', OrderQuantity: 65, LeavesQuantity: 65 };
+  const list = (more: object = {}) =>
+    book.cache.setQueryData(orderBookKey(1), { data: { result: [{ ...row, ...more }] } });
+  saveAutoDeltaRule(book.cache, ruleOf());
+  list();
+  await pass();
+  expect([book.sent, waitsFor(book.cache, 'Auto delta', 'an order')]).toEqual([[], true]);
+  list({ OrderType: 'StopLimit', OrderStopPrice: 300 });
+  await pass();
+  expect([book.sent, waitsFor(book.cache, 'Auto delta', 'an order')]).toEqual([['SELL 65 PE 24000'], false]);
+});
+
+it.each([
+  [
+    'it has filled, while the rule pauses',
+    () => {
+      book.cache.removeQueries({ queryKey: orderBookKey(1) });
+      guard.current = true;
+    },
+  ],
+  ['the trader has deleted the rule', () => writeAutoDeltaRule(book.cache, null)],
+])('names an order no longer once %s', async (_, happen) => {
+  saveAutoDeltaRule(book.cache, ruleOf());
+  book.cache.setQueryData(orderBookKey(1), { data: { result: [{ OrderStatus: 'New' }] } });
+  await pass();
+  happen();
+  await pass();
+  expect(waitsFor(book.cache, 'Auto delta', 'an order')).toBe(false);
+});
+
 it('does not count what the strike limit refuses, and goes on once that lets it', async () => {
   book.quote({ 'PE 23950': 80 });
   book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_000 } });

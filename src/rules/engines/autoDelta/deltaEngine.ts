@@ -17,7 +17,13 @@ import {
   useOrderStoreContext,
   useTimeStoreContext,
 } from '../../../model/page';
-import { ordersIn, rowsOf, useExecutionCooldowns } from '../../../orderupdates/page';
+import {
+  awaitsTrigger,
+  ordersIn,
+  type ReportedOrder,
+  rowsOf,
+  useExecutionCooldowns,
+} from '../../../orderupdates/page';
 import { autoDeltaRuleKey } from '../../keys';
 import { usePositionValueForInstrument } from '../../positionValue/positionValue';
 import { sumNetValues } from '../../positionValue/summarize';
@@ -26,7 +32,7 @@ import { useAutoDelta } from '../../ruleEntries';
 import type { TickPage } from '../../ticks/tickPage';
 import { useIsAtmOld } from '../atmLimits/atmPremium';
 import { findStrikeByPremium } from '../findStrikeByPremium';
-import { heldBackBy } from '../heldBackBy';
+import { heldBackBy, nameOpenOrder, waitsFor } from '../heldBackBy';
 import { selectionOf, storyOf } from '../heldPositions';
 import { mayRulesAct } from '../mayRulesAct';
 import { optionPrices } from '../optionPrices';
@@ -57,10 +63,11 @@ const BETWEEN_STARTS = 5000;
  */
 const PRICES_SETTLE = 250;
 
-const hasNewOrder = ({ cache, primary }: TickPage): boolean => {
+/** An open order for which the rule waits. A stop loss at the broker counts only once its price has been reached. */
+const newOrder = ({ cache, primary }: TickPage): ReportedOrder | undefined => {
   const broker = primary.isPaperTrade ? BrokersAlias.PAPERTRADE : primary.brokerName;
   const rows = rowsOf(cache.getQueryData(orderBookKey(primary.id))?.data, broker);
-  return ordersIn(rows, broker).some(({ status }) => status === 'New');
+  return ordersIn(rows, broker).find((order) => order.status === 'New' && !awaitsTrigger(cache, order));
 };
 
 /** The positions of the underlying and their values, if the rule is due; nothing while one of these is unknown. */
@@ -77,8 +84,10 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   const values = sumNetValues(positions, priceOf);
   const isOutside = rule.isNeedRecheck || isTriggered(rule, deltaOf(values), bandPriceOf(cache, rule));
   const isDue = page.isRequested || (isOutside && !isPausing(cache, RULE));
-  if (!isDue || !expiry || !atmStrike || hasNewOrder(page) || mustWait(page, RULE, positions))
-    return undefined;
+  if (!isDue || !expiry || !atmStrike) return undefined;
+  const order = newOrder(page);
+  nameOpenOrder(page, RULE, order);
+  if (order || mustWait(page, RULE, positions)) return undefined;
   const lotSize = getInstrumentDetails(cache.getQueryData(indexContractExpirationsKey), underlying).LotSize;
   return lotSize ? { ...selection, ...values, positions, lotSize, hedgeDistance } : undefined;
 };
@@ -131,6 +140,9 @@ export class AutoDeltaEngine {
 
   async pass(page: DeltaPage): Promise<void> {
     const rule = page.cache.getQueryData(autoDeltaRuleKey);
+    // The end of an order makes the rule pause for five seconds. Its notice must not stand as long.
+    if (waitsFor(page.cache, RULE, 'an order') && !(rule && newOrder(page))) nameOpenOrder(page, RULE);
+
     const hasJustBegun = performance.now() - this.#lastStart < BETWEEN_STARTS;
     if (!rule || this.#isExecuting || page.guard.current || hasJustBegun) return;
     if (Number(rule.currentCount) >= Number(rule.maxCount)) return this.#remove(page);
@@ -150,7 +162,7 @@ export class AutoDeltaEngine {
   }
 
   #remove(page: DeltaPage): void {
-    if (hasNewOrder(page)) return;
+    if (newOrder(page)) return;
     writeAutoDeltaRule(page.cache, null);
     this.#lastStart = performance.now();
     enqueueSnackbar('Auto Delta rule has been removed after reaching max execution count.', {
