@@ -38,8 +38,8 @@ interface Adjustment {
   /** The delta that the simulation has reached. Spreads that `maxQty` has cut leave another one. */
   result: number;
   isRoll?: boolean;
-  /** Set when no number of spreads reaches the target, and the rule has no largest quantity. */
-  isUnreachable?: boolean;
+  /** Why nothing is traded, for the trader; absent if no trade would help. */
+  why?: string;
 }
 
 const { ADDITIONAL_BUY, SYNTHETIC, SPREAD, SHIFTING } = AUTO_DELTA_METHODS;
@@ -91,13 +91,20 @@ const optionsOf = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes, isHed
   };
 };
 
-const nothing = (book: DeltaBook): Adjustment => ({ orders: [], logContext: {}, result: deltaOf(book) });
+const nothing = (book: DeltaBook, why: string): Adjustment => ({
+  orders: [],
+  logContext: {},
+  result: deltaOf(book),
+  why,
+});
+const UNPRICED = 'an option that it would trade has no price.';
+const UNREACHABLE = 'the target cannot be reached with these premiums.';
 
 const spreadContext = { message: 'Delta Neutral Spread Execution', action: 'deltaNeutralSpread' };
 
 const synthetic = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adjustment => {
   const { goal, arePriced, legsOf } = optionsOf(rule, book, strikes, false);
-  if (!arePriced('CE', 'PE')) return nothing(book);
+  if (!arePriced('CE', 'PE')) return nothing(book, UNPRICED);
   const { heavy, light, boughtLots, soldLots, finalDelta } = simulateSyntheticDelta(goal);
   return {
     orders: [
@@ -113,7 +120,7 @@ const additional = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adj
   const action = rule.method === ADDITIONAL_BUY ? 'BUY' : 'SELL';
   const type = isCallHeavy(book) === (action === 'BUY') ? 'CE' : 'PE';
   const { goal, arePriced, legsOf } = optionsOf(rule, book, strikes, action === 'SELL' && rule.hedgeFlag);
-  if (!arePriced(type)) return nothing(book);
+  if (!arePriced(type)) return nothing(book, UNPRICED);
   const { count, finalDelta } = simulateAdditionalDelta(goal, action);
   return {
     orders: legsOf(type, action, count * book.lotSize),
@@ -130,10 +137,10 @@ const additional = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adj
 
 const spread = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adjustment => {
   const { goal, arePriced, legsOf } = optionsOf(rule, book, strikes, rule.hedgeFlag);
-  if (!arePriced('CE', 'PE')) return nothing(book);
+  if (!arePriced('CE', 'PE')) return nothing(book, UNPRICED);
   const { count, finalDelta, isOutOfMoves } = simulateSpreadDelta(goal);
   const isCapped = Number(rule.maxQty) > 0;
-  if (isOutOfMoves && !isCapped) return { ...nothing(book), isUnreachable: true };
+  if (isOutOfMoves && !isCapped) return nothing(book, UNREACHABLE);
   const lots = isCapped ? Math.min(count, Math.floor(Number(rule.maxQty) / book.lotSize)) : count;
   const orders = (['PE', 'CE'] as const).flatMap((type) => legsOf(type, 'SELL', lots * book.lotSize));
   return { orders, logContext: spreadContext, result: finalDelta };
@@ -178,7 +185,7 @@ const shifting = (rule: AutoDeltaRule, book: DeltaBook): Adjustment | undefined 
     rule.shiftingStrike === AUTO_SHIFT
       ? ([1, 2, 3].map(shiftBy).find(isNear) ?? shiftBy(FARTHEST_SHIFT))
       : shiftBy(Number(rule.shiftingStrike));
-  if (!shift) return nothing(book);
+  if (!shift) return nothing(book, UNPRICED);
 
   const { strike, shiftedQty, currentDelta: result } = shift;
   const delta = deltaOf(book);

@@ -188,6 +188,16 @@ it.each([
   expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
 });
 
+it.each<[string, Partial<AutoDeltaRule>, RegExp]>([
+  ['for want of a price', { strike: 'OTM+9' }, /no price/],
+  ['because nothing would help', { hedgeFlag: true }, /nearer to its target/],
+])('says so where it trades nothing %s', async (_, values, notice) => {
+  saveAutoDeltaRule(book.cache, ruleOf(values));
+  await pass();
+  expect(book.sent).toEqual([]);
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toMatch(notice);
+});
+
 it('waits for a while if a stop loss at the broker may just have filled', async () => {
   const stop = { id: '1', quantity: 130, unfilled: 130, isStop: true };
   sideOrdersOf(book.cache, 1, held('CE 24000', -130).tradingSymbol, 'BUY').addResting(stop);

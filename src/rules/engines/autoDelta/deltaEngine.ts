@@ -119,7 +119,7 @@ const execute = async (
   const book = stillDueBook(rule, page);
   const adjustment = book && decideAdjustment(rule, { ...book, priceOf }, found ?? namedStrikes(rule, book));
   if (!book || !adjustment) return;
-  const { result, isUnreachable, ...input } = adjustment;
+  const { result, why, ...input } = adjustment;
   if (heldBackBy(page, RULE, input.orders)) return;
   writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
   page.raiseGuard();
@@ -127,9 +127,9 @@ const execute = async (
     const answer = placeForRule(page, RULE, { ...input, exitId: undefined });
     void tellTraded(RULE, input.orders, answer);
     void takeBackIfRefused(cache, rule, answer);
-  }
-  if (isUnreachable) {
-    enqueueSnackbar('Auto Delta: the target cannot be reached with these premiums.', { variant: 'error' });
+  } else {
+    const text = why ?? 'nothing that it could trade brings the delta nearer to its target.';
+    enqueueSnackbar(`Auto Delta: ${text}`, { variant: why ? 'error' : 'info' });
   }
 };
 
