@@ -50,6 +50,20 @@ export const NEAR_ENOUGH = 10;
 export const targetOf = (rule: AutoDeltaRule, values: NetValues): number =>
   Number(deltaOf(values) > 0 ? rule.toDelta : rule.toDeltaPE);
 
+const areBothSold = (positions: DeltaBook['positions']): boolean =>
+  new Set(positions.filter(isShort).map(({ derivativeType }) => derivativeType)).size === 2;
+
+/**
+ * Whether the rule can balance the book. Where hedges outweigh what is sold of the calls, or of the puts, the delta has
+ * the wrong sign: most methods trade nothing then, and "Synthetic" buys more and more hedges.
+ */
+export const canBalance = (
+  { method }: AutoDeltaRule,
+  { netValueCE, netValuePE, positions }: Pick<DeltaBook, keyof NetValues | 'positions'>,
+): boolean =>
+  netValueCE * netValuePE >= 0 ||
+  ((method === ADDITIONAL_BUY || method === SHIFTING) && areBothSold(positions));
+
 const isCallHeavy = ({ netValueCE, netValuePE }: NetValues): boolean => netValueCE > netValuePE;
 
 /** The premiums by which the strikes are looked up; nothing where the rule names the strikes. */
@@ -91,7 +105,7 @@ const optionsOf = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes, isHed
   };
 };
 
-const nothing = (book: DeltaBook, why: string): Adjustment => ({
+const nothing = (book: DeltaBook, why?: string): Adjustment => ({
   orders: [],
   logContext: {},
   result: deltaOf(book),
@@ -105,6 +119,7 @@ const spreadContext = { message: 'Delta Neutral Spread Execution', action: 'delt
 const synthetic = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adjustment => {
   const { goal, arePriced, legsOf } = optionsOf(rule, book, strikes, false);
   if (!arePriced('CE', 'PE')) return nothing(book, UNPRICED);
+  if (!canBalance(rule, book)) return nothing(book);
   const { heavy, light, boughtLots, soldLots, finalDelta } = simulateSyntheticDelta(goal);
   return {
     orders: [
@@ -151,8 +166,8 @@ const legToShift = (rule: AutoDeltaRule, book: DeltaBook) => {
   const limits = strikesAt(rule.maxShiftStrike, book);
   const beyondLimit = (row: PositionsStoryRow) =>
     (Number(row.strikePrice) - limits[row.derivativeType]) * (row.derivativeType === 'CE' ? 1 : -1);
+  if (!areBothSold(book.positions)) return undefined;
   const shorts = book.positions.filter(isShort);
-  if (new Set(shorts.map(({ derivativeType }) => derivativeType)).size < 2) return undefined;
   const isAway =
     rule.shiftingMethod === SHIFT_MODES.RISKING_ON
       ? shorts.some((row) => beyondLimit(row) <= 0)

@@ -67,6 +67,7 @@ it.each<[string, Partial<AutoDeltaRule>, DeltaBook, string | undefined]>([
     { ...bookOf(12_000, 10_000), lotSize: 75 },
     'BUY 75 CE 24000',
   ],
+  ['buys no more of what is bought already', { method: '3' }, bookOf(-5000, 14_000), ''],
   ['places nothing without a price', { strike: 'OTM+9' }, callHeavy, ''],
   ['counts no move that brings nothing', { hedgeFlag: true }, { ...callHeavy, hedgeDistance: 0 }, ''],
   ['sells spreads', { method: '4', toDelta: '30' }, callHeavy, 'SELL 40 PE 24000, SELL 40 CE 24000'],
@@ -333,6 +334,19 @@ it('is not misled by a move of which only the call has come yet', async () => {
   setTimeout(() => book.quote({ 'PE 24000': 200 }), 100);
   await pass();
   expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
+});
+
+const outweighed = { 'CE 24000': -130, 'PE 24000': -65, 'PE 24100': 130 };
+it.each<[string, Record<string, number>, AutoDeltaRule['method'], string[]]>([
+  ['nothing while a hedge is all that is left of the calls', { 'CE 24100': 130, 'PE 24000': -130 }, '2', []],
+  ['back calls while hedges outweigh the sold puts', outweighed, '2', ['BUY 65 CE 24000']],
+  ['no more of such hedges', outweighed, '3', []],
+])('buys %s', async (_, lots, method, sent) => {
+  book.hold(...Object.entries(lots).map(([option, units]) => held(option, units)));
+  book.quote({ 'CE 24100': 80, 'PE 24100': 80 });
+  saveAutoDeltaRule(book.cache, ruleOf({ method }));
+  await pass();
+  expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([sent, sent.length]);
 });
 
 it('takes no due recheck into a rule that is saved again: one by delta would never end it', async () => {

@@ -40,7 +40,7 @@ import { isPausing, mustWait, placeForRule } from '../ruleOrders';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
 import { tellTraded } from '../tellTraded';
 import { useMarketPass } from '../useMarketPass';
-import { decideAdjustment, namedStrikes, premiumsOf, targetOf } from './adjustments';
+import { canBalance, decideAdjustment, namedStrikes, premiumsOf, targetOf } from './adjustments';
 import { bandPriceOf, executedRule, isTriggered, writeAutoDeltaRule } from './deltaRule';
 import { deltaOf } from './simulations';
 
@@ -83,7 +83,8 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   if (!positions?.every(priceOf)) return undefined;
   const values = sumNetValues(positions, priceOf);
   const isOutside = rule.isNeedRecheck || isTriggered(rule, deltaOf(values), bandPriceOf(cache, rule));
-  const isDue = page.isRequested || (isOutside && !isPausing(cache, RULE));
+  const mayAct = canBalance(rule, { ...values, positions }) && !isPausing(cache, RULE);
+  const isDue = page.isRequested || (isOutside && mayAct);
   if (!isDue || !expiry || !atmStrike) return undefined;
   const order = newOrder(page);
   nameOpenOrder(page, RULE, order);
