@@ -162,19 +162,33 @@ const cells: Record<string, (figures: AccountFigures, row: BrokerRowProps) => Re
 };
 
 const VALUE_COLUMNS = ['totalPosValue', 'posValueCE', 'posValuePE', 'posValueDiff'];
+/** What nobody can tell while the account's positions have not been read. */
+const POSITION_COLUMNS = [
+  'mtm',
+  'avgPosValue',
+  'turnOver',
+  'netQty',
+  'sellQty',
+  'buyQty',
+  'ceQty',
+  'peQty',
+  ...VALUE_COLUMNS,
+];
 
 export const BrokerRow = memo((row: BrokerRowProps) => {
   const { account, place, columns, isOutOfLine, actions } = row;
   const rows = account.positions.filter(Boolean);
   const showsValues = columns.some(({ field }) => VALUE_COLUMNS.includes(field));
   const figures = { ...accountFigures(account, rows), ...useNetValueTotals(rows, showsValues) };
+  const cellOf = (field: string) =>
+    account.isUnread && POSITION_COLUMNS.includes(field) ? '–' : cells[field]?.(figures, row);
   return (
     <tr
       className={isOutOfLine ? 'account outOfLine' : 'account'}
       onClick={() => account.isGap || actions.onToggleExpand(place)}
     >
       {columns.map(({ field }) => (
-        <td key={field}>{!account.isGap && cells[field]?.(figures, row)}</td>
+        <td key={field}>{!account.isGap && cellOf(field)}</td>
       ))}
     </tr>
   );

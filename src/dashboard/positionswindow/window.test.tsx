@@ -105,6 +105,7 @@ it('says that there are no positions only of an account whose positions have bee
   expect(rows('.sold tbody tr')).toEqual(['No Sold Positions Found']);
   live([account(1, [], { isUnread: true })]);
   expect(rows('.sold tbody tr')).toEqual(['The positions have not been read yet']);
+  expect(rows('.account')).toEqual(['1|PU1|–|–|–|1|–|–|–|2500|0|0|']);
 });
 
 it('shows the figures of each account, and hides profit and loss but not the booked value', () => {
