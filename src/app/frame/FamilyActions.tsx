@@ -40,7 +40,7 @@ export const FamilyActions = () => {
   useLateLogins();
   useNoteForNextStart();
   usePush('auto-reconcile', useManualReconcile().reconcile);
-  useAskedExit(exitUnlessStopped);
+  useAskedExit(exitUnlessStopped, failedBrokers);
   if (failedBrokers.length === 0) return null;
   return (
     <Suspense>

@@ -3,7 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { stopOrderPlacementKey } from '../../../execution';
+import { failedBrokersKey, stopOrderPlacementKey } from '../../../execution';
 import { OrderLatencyProvider } from '../../../execution/page';
 import {
   applyDeploymentSettings,
@@ -140,6 +140,14 @@ it('exits an account once, however often it is asked', () => {
     expect.stringContaining('Exit triggered for broker'),
     expect.anything(),
   );
+});
+
+it('tells the positions window of the dialog that asks about an exit, and begins none meanwhile', async () => {
+  cache.setQueryData(failedBrokersKey, [{ broker: accounts[1]! }]);
+  await screen.findByRole('alertdialog');
+  desktop.push('execute-exit', 12);
+  const told = [expect.stringContaining('"Retry exit" or "Cancel" in the main window'), expect.anything()];
+  expect(notify.mock.calls).toEqual([told, told]);
 });
 
 it('exits an account that is asked for before the list of accounts has come', async () => {
