@@ -97,6 +97,16 @@ it('never mixes the money of two accounts', async () => {
   expect(screen.getByText('High').nextSibling?.textContent).toBe('-4');
 });
 
+it('asks for the chosen account again when a reloaded main page sends the primary', async () => {
+  await open();
+  await push({ primaryBroker: first });
+  await userEvent.click(screen.getByRole('combobox', { name: 'Account' }));
+  await userEvent.click(screen.getByRole('option', { name: 'TWO' }));
+  bridge.send.mockClear();
+  for (const primaryBroker of [first, second, second, first, first]) await push({ primaryBroker });
+  expect(bridge.send.mock.calls).toEqual([['mtmhistory-window-selectedBroker', '2']]);
+});
+
 it('shows the live points without the database, and begins anew with the day', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.mocked(loadMtmHistory).mockRejectedValue(new Error('closed'));

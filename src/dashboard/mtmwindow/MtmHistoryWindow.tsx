@@ -1,7 +1,7 @@
 import Divider from '@mui/material/Divider';
 import Stack from '@mui/material/Stack';
 import { replaceEqualDeep } from '@tanstack/react-query';
-import { memo, useState } from 'react';
+import { memo, useCallback, useRef, useState } from 'react';
 import { PAPER_ACCOUNT_ID, type ShownAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { MtmChartWindowData } from '../../shell/records';
@@ -95,11 +95,19 @@ export const MtmHistoryWindow = (start: Feed) => {
   const [heard, setHeard] = useState(() => hear({ accountId: '' }, start));
   const [accountId, setAccountId] = useState(heard.accountId);
   const [interval, setChosenInterval] = useState('5 minutes');
+  const chosenId = useRef<string>(undefined);
+  const choose = useCallback((id: string) => {
+    chosenId.current = id;
+    setAccountId(id);
+  }, []);
   usePush('receive-in-mtmhistory-window', (feed) => {
     if (!feed) return;
     if (feed.primaryBroker) setAccountId(String(feed.primaryBroker.id));
     const next = hear(heard, feed);
     if (next !== heard) setHeard(next);
+    // A main page that has been reloaded knows nothing of the choice.
+    if (heard.accountId === chosenId.current && next.accountId !== chosenId.current)
+      ipcBridge()?.send('mtmhistory-window-selectedBroker', chosenId.current);
   });
   const history = useMtmDay(useToday(), accountId, heard.accountId === accountId ? heard : {});
 
@@ -110,7 +118,7 @@ export const MtmHistoryWindow = (start: Feed) => {
         sx={{ flexWrap: 'wrap', alignItems: 'center', justifyContent: 'space-between', gap: 1 }}
       >
         {accountId !== '' && accountId !== String(PAPER_ACCOUNT_ID) && (
-          <AccountSelect accounts={heard.brokerData?.data} accountId={accountId} onChoose={setAccountId} />
+          <AccountSelect accounts={heard.brokerData?.data} accountId={accountId} onChoose={choose} />
         )}
         <IntervalSelect value={interval} onChoose={setChosenInterval} />
         <MtmFigures history={history} />
