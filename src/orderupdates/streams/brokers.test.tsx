@@ -3,9 +3,11 @@ import { inspect } from 'node:util';
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { tradeBookKey } from '../../execution';
 import { feedIndexIds, quoteKey } from '../../marketdata';
 import { renewLines } from '../../marketdata/page';
 import { brokerAccountsKey, pause, positionsStoryKey, type UserSettings } from '../../model';
+import { rowsOf } from '../orderRows/bookRows';
 import {
   accountsOf,
   allAreLive,
@@ -65,6 +67,16 @@ const storiesAreTrue = () =>
 
 /** The name of a broker's service in the sandbox. */
 const serviceOf = ({ broker }: TradingAccount) => broker.toLowerCase().replace('angle', 'angel');
+
+test('each trade shows in the trade book', async () => {
+  await open();
+  const listed = () =>
+    byKind(({ broker }, id) => rowsOf(page.cache.getQueryData(tradeBookKey(id))?.data, broker).length);
+  for (const count of [1, 2]) {
+    for (const client of clients) place(client, 'BUY', 1);
+    await vi.waitFor(() => expect(listed()).toEqual(byKind(() => count)), 5000);
+  }
+});
 
 test('a fill shows in the positions although they cannot be read again', async () => {
   clients = clients.filter(({ broker }) => broker !== 'Upstox');

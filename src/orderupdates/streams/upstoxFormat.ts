@@ -22,6 +22,6 @@ export const upstoxFormat: StreamFormat = {
     chasesPartFills: true,
   },
   logging: { name: 'Upstox', brokerType: 'upstox' },
-  refetchDelays: { orderBook: 200, positions: 200, balance: 5000 },
-  refetchesAfter: { order: ['orderBook', 'positions', 'balance'], position: ['positions'] },
+  refetchDelays: { orderBook: 200, positions: 200, tradeBook: 500, balance: 5000 },
+  refetchesAfter: { order: ['orderBook', 'positions', 'tradeBook', 'balance'], position: ['positions'] },
 };
