@@ -13,7 +13,7 @@ vi.mock('notistack', async (original) => ({ ...(await original<object>()), enque
 /** At Greek no answer names its order. */
 const KINDS = ['xts', 'Greek', 'Zerodha'] as const;
 /** Each test has a strike of its own, because only the first notice about an option is shown. */
-const strikes = [24_500, 24_600, 24_700, 24_400];
+const strikes = [24_500, 24_600, 24_700, 24_400, 24_800];
 
 let sandbox: Sandbox;
 let clients: TradingAccount[];
@@ -82,6 +82,20 @@ test.each([
     expect(clients.map((client) => pricesAt(client)[0])).toEqual(KINDS.map(() => ownPrice));
   },
 );
+
+test('an order whose price the trader changes waits at the new one, and is sent again there', async () => {
+  for (const client of clients) client.depth = 0;
+  await buy(ownPrice);
+  await pause(500);
+  for (const client of clients) client.modify(client.orders[0]!.id, { limitPrice: ownPrice - 5 });
+  await pause(1000);
+  expect(clients.map(pricesAt)).toEqual(KINDS.map(() => [ownPrice - 5]));
+  for (const client of clients) client.reject(client.orders[0]!.id, 'The price is out of range');
+  await vi.waitFor(
+    () => expect(clients.map((client) => pricesAt(client)[1])).toEqual(KINDS.map(() => ownPrice - 5)),
+    5000,
+  );
+});
 
 test.each(['rejects', 'cancels'] as const)(
   'an order that the broker %s is sent again at the trader’s own price, and its last refusal is told',

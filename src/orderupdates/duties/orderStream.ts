@@ -357,7 +357,8 @@ export class OrderStream {
     const isFinal =
       (wasExit === undefined && this.#memory.beganOn !== utcDay()) ||
       (isNews && !isExit && isCalledOff(order, desk));
-    const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
+    // Asked at every message, because some orders are known only by their price until the trader changes it.
+    const ownPrice = ownPriceOf(desk, order);
     const hasEnded = isNews && wasTakenBack(order);
     const failure = hasEnded ? endOrder(desk, order) : undefined;
     const { side, tradingSymbol } = order;

@@ -7,20 +7,26 @@ import {
   type TrackedOrder,
 } from './trackedOrder';
 
+/** While an order's id is not known, and some answers never name it, its size tells which reports may be about it. */
+const mayBeMeant = (order: TrackedOrder, { quantity }: OrderReport): boolean =>
+  !order.id &&
+  !order.toldId &&
+  order.state !== 'queued' &&
+  !order.awaitsOccasion &&
+  order.open > 0 &&
+  order.quantity === quantity;
+
 /** The orders that the program has placed today on one side of one option, also those that are over. */
 export class DayOrders {
   readonly #placed: TrackedOrder[] = [];
   /** Exits that an earlier page or a stop loss has placed: they were found at the broker. */
   readonly #found: TrackedOrder[] = [];
-  /** The placed orders at a price that the trader has named himself. */
-  readonly #atOwnPrice: TrackedOrder[] = [];
   #allExitedAt = Number.NEGATIVE_INFINITY;
   /** When the rules that have opened here were last exited, by their names. */
   readonly #rulesExitedAt = new Map<string, number>();
 
   add(order: TrackedOrder): void {
     this.#placed.push(order);
-    if (order.ownPrice) this.#atOwnPrice.push(order);
   }
 
   addFound(order: TrackedOrder): void {
@@ -53,21 +59,21 @@ export class DayOrders {
 
   /** The limit that the trader has named himself for the reported order, or has changed it to since. */
   ownPriceOf(report: OrderReport): number | undefined {
-    const { id, quantity, limitPrice = 0 } = report;
-    // While an order's id is not known, and some answers never name it, its size and price tell which order is meant.
+    const { id, limitPrice = 0 } = report;
     const isAlike = ({ ownPrice = 0 }: TrackedOrder) => Math.abs(ownPrice - limitPrice) < DEFAULT_TICK_SIZE;
-    const mayBeMeant = (order: TrackedOrder) =>
-      !order.id && order.open > 0 && order.quantity === quantity && isAlike(order);
-    const { ownPrice } = this.find(id) ?? this.#atOwnPrice.find(mayBeMeant) ?? {};
-    return ownPrice && (limitPrice || ownPrice);
+    const order = this.#named(id) ?? this.#placed.find((each) => mayBeMeant(each, report) && isAlike(each));
+    if (!order?.ownPrice) return undefined;
+    order.toldId = id;
+    return limitPrice || order.ownPrice;
   }
 
   /** The open orders at the trader's own price, as the next page has to know them; nothing where there are none. */
   get atOwnPrice(): OrderAtOwnPrice[] | undefined {
-    const open = this.#atOwnPrice.filter((order) => hasLeft(order) && order.open > 0);
-    const keep = ({ id, quantity, open, isExit, ownPrice, begunAt }: TrackedOrder): OrderAtOwnPrice => {
+    const open = this.#placed.filter((order) => order.ownPrice && hasLeft(order) && order.open > 0);
+    const keep = (order: TrackedOrder): OrderAtOwnPrice => {
+      const { id, toldId, quantity, open, isExit, ownPrice, begunAt } = order;
       const at = now() - (performance.now() - begunAt);
-      return { id, quantity, open, isExit, ownPrice, at };
+      return { id: id || toldId, quantity, open, isExit, ownPrice, at };
     };
     return open.length > 0 ? open.map(keep) : undefined;
   }
@@ -152,15 +158,14 @@ export class DayOrders {
     return this.#decidedSince(moment, true);
   }
 
+  /** The order with this id, of which the answer or a later message has told. */
+  #named(id: string): TrackedOrder | undefined {
+    return this.find(id) ?? this.#placed.find(({ toldId }) => toldId === id);
+  }
+
   /** The order that a report is about. While its id is not known, that is the last order of its size that has left. */
-  #reported({ id, quantity }: OrderReport): TrackedOrder | undefined {
-    const mayBeMeant = (order: TrackedOrder) =>
-      !order.id &&
-      order.state !== 'queued' &&
-      !order.awaitsOccasion &&
-      order.open > 0 &&
-      order.quantity === quantity;
-    return this.find(id) ?? this.#placed.findLast(mayBeMeant);
+  #reported(report: OrderReport): TrackedOrder | undefined {
+    return this.#named(report.id) ?? this.#placed.findLast((order) => mayBeMeant(order, report));
   }
 
   #decidedSince(moment: number, areExits: boolean): number {

@@ -95,6 +95,8 @@ export interface TrackedOrder extends Omit<OrderTerms, 'isQueued' | 'isRetry' | 
   open: number;
   /** Absent until the answer; empty where the answer names no order. */
   id?: string;
+  /** The id in the broker's messages about an order at the trader's own price, whose price may change. */
+  toldId?: string;
   /** When the answer came, on the page's clock. Absent for an order of the last page. */
   answeredAt?: number;
   isStop?: boolean;
