@@ -6,6 +6,7 @@ import { SnackbarProvider } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { orderBookKey } from '../../execution';
 import { useXtsOrderBook } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/underway';
 import { brokerAccountsKey, positionsStoryKey } from '../../model';
 import { OrderBook } from './OrderBook';
 
@@ -101,6 +102,17 @@ it('changes an open order once its new price makes sense', async () => {
     broker: flows.store.positionBroker,
   });
   expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+it('makes the price of an entry the trader’s own once he changes it', async () => {
+  const sales = sideOrdersOf(cache, 1, CALL, 'SELL');
+  sales.add({ quantity: 130 }).answered('1100000001');
+  const report = { id: '1100000001', quantity: 130, unfilled: 130, limitPrice: 102.5 };
+  expect(sales.day.ownPriceOf(report)).toBeUndefined();
+  open(xtsRow);
+  await press('Modify Order');
+  await userEvent.click(screen.getByText('Save'));
+  await waitFor(() => expect(sales.day.ownPriceOf(report)).toBe(102.5));
 });
 
 it('changes a paper order by placing it again under its id', async () => {

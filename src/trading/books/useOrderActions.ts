@@ -9,6 +9,7 @@ import {
   useExitMultiplePositions,
   verifyOrder,
 } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/underway';
 import { catchErrors, reasonOf } from '../../gateway';
 import { BrokersAlias, now, readSymbol } from '../../model';
 import { getInstrumentData, useInstrumentStoreContext } from '../../model/page';
@@ -70,6 +71,12 @@ export const useOrderActions = () => {
         };
         try {
           await modify({ modifiedOrder, broker: positionBroker });
+          const { tradingSymbol, side } = order;
+          if (side)
+            sideOrdersOf(cache, positionBroker.id, tradingSymbol, side).day.changePrice(
+              order,
+              change.modifiedLimitPrice,
+            );
           tellOfCopies(order, 'changed');
         } catch (failure) {
           sayWhy(failure);

@@ -67,6 +67,13 @@ export class DayOrders {
     return limitPrice || order.ownPrice;
   }
 
+  /** The trader has named a new limit, or with 0 the market. An exit that the program has priced is not held to it. */
+  changePrice(report: OrderReport, limitPrice: number): void {
+    const order = this.#reported(report);
+    if (!order || (order.isExit && !order.isAtOwnPrice)) return;
+    Object.assign(order, { isAtOwnPrice: true, ownPrice: limitPrice, toldId: report.id });
+  }
+
   /** The open orders at the trader's own price, as the next page has to know them; nothing where there are none. */
   get atOwnPrice(): OrderAtOwnPrice[] | undefined {
     const open = this.#placed.filter((order) => order.ownPrice && hasLeft(order) && order.open > 0);

@@ -641,3 +641,14 @@ describe('the next page', () => {
     expect([orders.inFlight(), orders.resting()]).toEqual([0, 0]);
   });
 });
+
+it('keeps each order at the price that the trader has named last, though no answer names the orders', () => {
+  const report = (id: string, limitPrice: number) => ({ id, quantity: 65, unfilled: 65, limitPrice });
+  orders.add({ quantity: 65 }).answered('');
+  orders.add({ quantity: 65, isAtOwnPrice: true, ownPrice: 80 }).answered('');
+  expect(orders.day.ownPriceOf(report('2', 80))).toBe(80);
+  orders.day.changePrice(report('1', 100), 95);
+  expect([report('1', 95), report('2', 80)].map((each) => orders.day.ownPriceOf(each))).toEqual([95, 80]);
+  // This is what the next page knows.
+  expect(orders.day.atOwnPrice).toMatchObject([{ id: '1' }, { id: '2' }]);
+});
