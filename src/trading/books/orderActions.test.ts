@@ -20,6 +20,7 @@ it.each<[object, actions: string]>([
   [{ OrderStatus: 'Filled' }, ''],
   [{ OrderStatus: 'CANCELED' }, 'retry'],
   [{ OrderStatus: 'Cancelled', CumulativeQuantity: 130 }, ''],
+  [{ OrderStatus: 'Cancelled', OrderType: 'StopLimit', OrderStopPrice: 120 }, ''],
   [{ AppOrderID: undefined }, ''],
 ])('%o: %s', (changes, actions) => {
   const order = orderOf(changes);

@@ -8,7 +8,9 @@ export const canModify = ({ id, type, state }: ReportedOrder): boolean =>
 
 export const canCancel = (order: ReportedOrder): boolean => order.id !== '' && isOpen(order);
 
-export const canRetry = (order: ReportedOrder): boolean => wasTakenBack(order) && order.unfilled > 0;
+/** A stop order would go out at once, without waiting for its stop price. */
+export const canRetry = (order: ReportedOrder): boolean =>
+  wasTakenBack(order) && order.unfilled > 0 && !order.stopPrice;
 
 /** The unfilled rest of an order as a new order; nothing when its side or its option is not known. */
 export const legOf = ({ tradingSymbol, side, unfilled }: ReportedOrder): OrderLeg | undefined => {
