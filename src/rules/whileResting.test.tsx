@@ -122,6 +122,57 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'nor if the exit stands there in several orders, which he cancels one by one': {
+    settings: { ...AT_LIMIT, order_slice_lot: 1 },
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(8000);
+      for (const [place, { orders }] of play.clients.entries())
+        for (const { id } of orders.filter(({ status }) => status === 'open')) {
+          play.act((page) => page.cancel(place + 1, id));
+          await pass(500);
+        }
+      await pass(10_000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'where he cancels one of its orders and the others fill, an account that has refused it is named': {
+    settings: { ...AT_LIMIT, order_slice_lot: 1 },
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE]);
+      await restExit(play, HELD);
+      await pass(8000);
+      play.act((page) => page.cancel(1, play.clients[PRIMARY]!.orders.at(-1)!.id));
+      await pass(8000);
+      play.moveTo(24_400);
+      await pass(8000);
+      end();
+      expect([PRIMARY, FAMILY].map((account) => play.names(account, CE))).toEqual([false, true]);
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -HELD }],
+  },
+  'a stop loss closes all of its part beside an exit that he has cancelled in part': {
+    settings: { ...AT_LIMIT, order_slice_lot: 1 },
+    happens: async (play) => {
+      const cancelNewest = () => {
+        for (const [place, { orders }] of play.clients.entries()) {
+          const open = orders.findLast(({ status }) => status === 'open');
+          if (open) play.act((page) => page.cancel(place + 1, open.id));
+        }
+      };
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      await restExit(play);
+      await pass(8000);
+      cancelNewest();
+      await pass(3000);
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      cancelNewest();
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
   'a position is named whose exit the exchange may have cancelled, until he guards it anew': {
     settings: AT_LIMIT,
     happens: async (play) => {

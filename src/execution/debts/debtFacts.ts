@@ -304,8 +304,15 @@ class FactsOfDebt {
   /** Who has cancelled an exit by hand: at the primary, or at this account if nothing of it waits here any more. */
   get cancelledBy(): 'trader' | 'unknown' | undefined {
     const { exit, debt, exits, isByHand, resting } = this;
-    if (exit.isTakenBack) return 'trader';
+    // The primary may have closed a part first, which an account that has refused the exit still holds.
+    if (exit.isTakenBack && (debt.reason === undefined || this.beyondPrimary <= 0)) return 'trader';
     return isByHand && resting === 0 ? exits.day.cancelledBy(exit, debt.since) : undefined;
+  }
+
+  /** Whether the trader has cancelled some orders of an exit by hand, and others still wait at the broker. */
+  get isPartlyCancelled(): boolean {
+    const { exit, debt, exits, resting } = this;
+    return resting > 0 && exits.day.cancelledBy(exit, debt.since) === 'trader';
   }
 
   /** Whether the primary takes no orders, so that there is no exit of its own to wait for, or to make up for. */

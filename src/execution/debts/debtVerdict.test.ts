@@ -31,6 +31,7 @@ const refused: DebtFacts = {
   beyondPrimary: 0,
   isPrimaryClosing: false,
   cancelledBy: undefined,
+  isPartlyCancelled: false,
   isFamilyAlone: false,
   isGoneBack: false,
   isPaidByLater: false,
@@ -88,6 +89,11 @@ it.each<[string, Partial<DebtFacts>, Verdict]>([
     { end: 'left' },
   ],
   ['by hand may rest there', { ...byHand, ...resting }, { trouble: 'resting' }],
+  [
+    'by hand rests on while he cancels it order by order',
+    { ...byHand, resting: 65, mayRestFill: true, isPartlyCancelled: true },
+    { trouble: 'resting' },
+  ],
   [
     'by hand is replaced there where it would close too much',
     { ...byHand, ...resting, isRestTooLarge: true },

@@ -47,7 +47,7 @@ const verdictOnOpen = (facts: DebtFacts): Verdict => {
   const due = Math.max(0, owed - leaving - facts.resting);
   const resting: Verdict = { trouble: facts.mayRestFill ? 'resting' : undefined };
   if (isPrimary && isByHand) {
-    if (due > 0) return givenUp(facts);
+    if (due > 0 && !facts.isPartlyCancelled) return givenUp(facts);
     // A new order for what is left takes the place of the resting one.
     return facts.isRestTooLarge ? { ...resting, units: owed } : resting;
   }
