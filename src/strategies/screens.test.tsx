@@ -132,6 +132,15 @@ it('rounds the quantity before it multiplies it, and waits for the answer to eve
   expect(button('Place Order').disabled).toBe(false);
 });
 
+it('places the legs once at a double click, however soon the broker answers', async () => {
+  await open(<PrebuiltStrategies />);
+  for (const detail of [1, 2]) {
+    fireEvent.click(button('Place Order'), { detail });
+    await pass(100);
+  }
+  expect(place).toHaveBeenCalledOnce();
+});
+
 it.each<[UserSettings, string]>([
   [{ max_strike: 1 }, 'Selected strike 24500 exceeds your allowed max strike range OTM1'],
   [{ max_nifty_qty: 65, isPaperMode: 1 }, 'NIFTY 65 Limit reached for NIFTY 11AUG2026 CE 24700'],

@@ -84,7 +84,8 @@ export const LegEditor = ({ netPremium, isOnHold = false, ...list }: LegEditorPr
           disabled={isOnHold}
           loading={isPlacing}
           loadingIndicator={<CircularProgress aria-label="Please wait" color="inherit" size={16} />}
-          onClick={placeOrders}
+          // The second click of a double click is no second order: a fast broker has answered the first by then.
+          onClick={(event) => event.detail < 2 && placeOrders()}
         >
           Place Order
         </Button>
