@@ -303,6 +303,24 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
+  'the trader hears of a bought leg that "IOC" leaves unfilled, and not of one that he fills': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+    settings: { time_in_force: 'IOC' },
+    fillsAtOnce: true,
+    happens: async (play) => {
+      const hasHeard = play.listen();
+      play.act((page) => page.buyAtLimit(symbolOf('CE 24700'), LOT, 900));
+      await pass(3000);
+      expect(hasHeard()).toBe(false);
+      play.act((page) => page.buyAtLimit(symbolOf('CE 24700'), LOT, 1));
+      await pass(3000);
+      expect(hasHeard('PRIMARY', 'CE 24700', 'not filled at once')).toBe(true);
+    },
+    leaves: [
+      { [CE]: -HELD, 'CE 24700': 1 },
+      { [CE]: -HELD, 'CE 24700': 1 },
+    ],
+  },
   'a reconcile by hand opens nothing that the primary is still to close, and no notice advises one': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY);

@@ -368,8 +368,10 @@ export class OrderStream {
     const isTold = hasEnded && isExit && noteReason(desk.cache, desk.account.id, tradingSymbol, failure);
     // Counted before it is copied, because the family closes its share of what the primary holds without this trade.
     this.#countOutside(order);
-    if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isTold });
-    else this.#follow(order, { isNews, isExit, isFinal, isTold, ownPrice });
+    if (isForFamily(desk, 'orders', order.tag)) {
+      this.#copies.copyOrder(order, { isNews, isTold });
+      if (isNews && !isExit) this.#nameUnfilled(order);
+    } else this.#follow(order, { isNews, isExit, isFinal, isTold, ownPrice });
 
     const { fills } = this.format;
     const filled = order.quantity - order.unfilled;
@@ -422,6 +424,7 @@ export class OrderStream {
     const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
     if (notice?.telling === 'unthrottled' && !isTold) tellRefusal(this.#desk, notice.text);
     else if (notice && !isTold) this.#notify(order, notice.text);
+    else if (!retry && !isExit) this.#nameUnfilled(order);
     if (!retry) return;
 
     const isClosing = isExit || (!readOrderTag(order.tag).isOwn && this.#onlyCloses(order));
@@ -436,6 +439,15 @@ export class OrderStream {
     const { place } = prepareOrder(() => this.#desk, order, again);
     const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(place())));
     if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);
+  }
+
+  /** Names an entry that was not to wait. Of several in one option only the first is named, so no number is. */
+  #nameUnfilled(order: ReportedOrder): void {
+    const { state, unfilled, tag, side, tradingSymbol, reason } = order;
+    const isImmediate = this.format.changeOf(order).modifiedTimeInForce === 'IOC';
+    if (!isImmediate || state !== 'cancelled' || unfilled === 0 || !readOrderTag(tag).isOwn) return;
+    const why = reason || 'IOC';
+    this.#notify(order, `${side} ${tradingSymbol}: what was not filled at once is cancelled (${why})`);
   }
 
   /** How much of an owed exit is not sent again yet: `payExits` may be quicker than the news of the order's end. */
