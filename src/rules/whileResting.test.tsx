@@ -137,6 +137,16 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'if he cancels his exit at the primary alone and exits anew, the family closes as well': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(10_000);
+      play.act((page) => page.cancel(1, play.clients[PRIMARY]!.orders.at(-1)!.id));
+      await pass(6000);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+    },
+  },
   'where he cancels one of its orders and the others fill, an account that has refused it is named': {
     settings: { ...AT_LIMIT, order_slice_lot: 1 },
     happens: async (play) => {

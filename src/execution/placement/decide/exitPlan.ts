@@ -274,7 +274,8 @@ export const planExit = (
   const standing = standingOf(ticket, market, account.id, tradingSymbol);
   const follows = factor > 0 && account.id !== market.primary?.id;
   const shareOf = (units: number | undefined) => units && upToLots(units * factor, lotSize);
-  const keeps = follows ? shareOf(atPrimary.keeps) : undefined;
+  // Where nothing has to stay, exits that rest here are withdrawn for this one.
+  const keeps = (follows && shareOf(atPrimary.keeps)) || undefined;
   const asked = standing ? quantity : Math.min(quantity, atPrimary.quantity * factor);
   const isCopied = asked > 0 && !isBelowMinimum(ticket, account, asked, lotSize);
   const rounded = isCopied ? market.toWholeLots(asked, lotSize) : 0;
