@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
 import { atmValuesKey, writeQuote } from '../marketdata';
-import { defaultContractExpirations, indexContractExpirationsKey } from '../model';
+import { defaultContractExpirations, indexContractExpirationsKey, userSettingsKey } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { readAtmLevel } from '../rules/page';
 import { calendarRules, pairRules, timeBasedEntryRules } from '../rules/ruleLists';
@@ -16,15 +16,17 @@ import {
   stepMarket,
 } from '../rules/testing/steppingRules';
 import { ATMStraddlePriceSLTarget } from './atmCard/ATMStraddlePriceSLTarget';
+import { AutoDelta } from './autoDelta/AutoDelta';
 import { MultiLegsEntry } from './entries/MultiLegsEntry';
 import { TimeBasedEntry } from './entries/TimeBasedEntry';
 import { Pair } from './pair/Pair';
-import { Ratio } from './premium/PremiumForm';
+import { Calendar, Ratio } from './premium/PremiumForm';
 import { ActiveCalendar } from './premium/PremiumList';
 
 const send = vi.hoisted(() => vi.fn(async (_: { legs: never[] }) => 'successful'));
 vi.mock('../execution/flows/exitMultiplePositions', () => ({ exitMultiplePositions: send }));
 vi.mock('../model/history/noticeHistory');
+vi.mock('./autoDelta/Tutorial', () => ({ Tutorial: () => null }));
 vi.mock('../model/instruments/instrumentFiles', () => ({ getInstrumentData: () => new Promise(() => {}) }));
 
 const open = async (content: ReactNode) => {
@@ -76,6 +78,19 @@ test('the time form appends to the list as it is, stores a side at once, and cou
   expect(stored()).toEqual(['1 BUY 03:00:00 PM 65', '2 SELL 03:00:00 PM 65']);
 });
 
+test('the time form hands its side and time to another underlying, but not its quantity', async () => {
+  const { stores } = await open(<TimeBasedEntry />);
+  type('Qty', 0, '130');
+  type('Time', 0, '02:30:00 PM');
+  press('SELL');
+  act(() => {
+    stores.instruments.setInstrumentName('SENSEX');
+    stores.orders.setOrderQuantity(20);
+  });
+  screen.getByRole('button', { name: 'BUY' });
+  expect([fields('Qty')[0]?.value, fields('Time')[0]?.value]).toEqual(['20', '02:30:00 PM']);
+});
+
 test('the multi-leg form stores nothing without a straddle premium, and gives an emptied quantity one lot', async () => {
   await open(<MultiLegsEntry />);
   type('Atm Price', 0, '-150');
@@ -111,6 +126,36 @@ test('a pair row saves its own fields alone, and an edit does not replace a rule
     entryPrice: 700,
     activePositions: [{}, {}],
   });
+});
+
+test('a pair leg has as many lots on the other index, up to the maximum quantity', async () => {
+  const { cache } = await open(<Pair />);
+  type('Quantity', 0, '130');
+  press('NIFTY', 1);
+  expect(fields('Quantity')[0]?.value).toBe('40');
+  act(() => void cache.setQueryData(userSettingsKey, { max_quantity: 100 }));
+  press('SENSEX');
+  expect(fields('Quantity')[0]?.value).toBe('65');
+});
+
+test('the calendar form averages by one lot of another underlying', async () => {
+  const { stores } = await open(<Calendar rule={null} setRule={() => {}} />);
+  type('Avg Qty', 0, '130');
+  act(() => stores.instruments.setInstrumentName('SENSEX'));
+  await waitFor(() => expect(fields('Avg Qty')[0]?.value).toBe('20'), { timeout: 3000 });
+});
+
+test('the auto delta form hands no quantity of one underlying to the next', async () => {
+  const { stores } = await open(<AutoDelta />);
+  const chooseSpread = () => {
+    fireEvent.mouseDown(screen.getByRole('combobox', { name: 'Method' }));
+    fireEvent.click(screen.getByRole('option', { name: 'Spread' }));
+  };
+  chooseSpread();
+  type('Max Qty', 0, '130');
+  act(() => stores.instruments.setInstrumentName('SENSEX'));
+  chooseSpread();
+  expect(fields('Max Qty')[0]?.value).toBe('');
 });
 
 test('a calendar row keeps what is typed through a tick, and places the rule that it shows, once', async () => {

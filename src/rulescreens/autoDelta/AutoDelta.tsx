@@ -28,7 +28,7 @@ import { Tutorial } from './Tutorial';
 /** Sets the one rule that keeps the calls and the puts of the selected underlying in balance. */
 export const AutoDelta = () => {
   const cache = useQueryClient();
-  const { atmPrice } = useInstrumentStoreContext();
+  const { atmPrice, instrumentName: underlying } = useInstrumentStoreContext();
   const { setAutoDeltaButtonClicked } = useTimeStoreContext();
   const { data: stored } = useAutoDelta();
   const { data: isReset } = useIsResetRules();
@@ -41,7 +41,8 @@ export const AutoDelta = () => {
     setErrors({});
     setIsEditing(false);
   };
-  useWhenChanged([stored], () => (stored ? setValues(stored) : clear()));
+  // A strike or a "Max Qty" that was typed for one underlying must not reach the next.
+  useWhenChanged([stored, underlying], () => (stored ? setValues(stored) : clear()));
   useWhenChanged([isReset], () => {
     if (isReset) clear();
   });

@@ -44,6 +44,10 @@ export const TimeBasedEntry = () => {
   useWhenChanged([stored.length === 0], () => {
     if (stored.length === 0) setRow(defaultRow());
   });
+  // The quantity and the strikes of one underlying are wrong for the next.
+  useWhenChanged([contract.underlying], () =>
+    setRow(({ orderSide, time }) => ({ ...defaultRow(), orderSide, time })),
+  );
 
   const inWholeLots = (): Row => ({
     ...row,

@@ -1,4 +1,4 @@
-import { findNearestMultiple } from '../../model';
+import { allowedQuantity, findNearestMultiple } from '../../model';
 import type { PairRuleLeg } from '../../rules';
 import { findAndPrice, pairLegSymbol, readStepMarket, useLegsPage } from '../../rules/page';
 import { AddButton, DeleteButton, OPTION_TYPES, RowButtons, SIDES, SwitchButton } from '../fields/buttons';
@@ -28,6 +28,14 @@ export const PairLegs = ({ legs, onChange }: PairLegsProps) => {
     ),
   );
 
+  /** The quantity of a leg on another index, in as many lots as before. */
+  const quantityOn = (symbol: PairRuleLeg['symbol'], leg: PairRuleLeg): number => {
+    const [lot, nextLot] = [lotOf(leg), lotOf({ ...leg, symbol })];
+    return lot && nextLot
+      ? allowedQuantity(page.cache, (leg.quantity / lot) * nextLot, nextLot)
+      : leg.quantity;
+  };
+
   const resolvePairFormLegInstrument = (leg: PairRuleLeg) => {
     const symbol = pairLegSymbol(leg, readStepMarket(page.cache).atmValues);
     if (symbol) void findAndPrice(page, [symbol]);
@@ -37,7 +45,8 @@ export const PairLegs = ({ legs, onChange }: PairLegsProps) => {
     <RuleRows aria-label="Positions">
       {legs.map((leg, place) => {
         const edit = (change: Partial<PairRuleLeg>) => {
-          onChange(legs.with(place, { ...leg, ...change }));
+          const quantity = change.symbol ? quantityOn(change.symbol, leg) : leg.quantity;
+          onChange(legs.with(place, { ...leg, quantity, ...change }));
           if (!('quantity' in change)) resolvePairFormLegInstrument({ ...leg, ...change });
         };
         return (

@@ -53,6 +53,7 @@ const useLegRows = (screen: PremiumScreen) => {
     drafts,
     rowError,
     contracts,
+    underlying: instrumentName,
     atmStrikeOf,
     setRows,
     resetRows,
@@ -80,6 +81,10 @@ export const usePremiumForm = (screen: PremiumScreen, clone?: Clone) => {
   const [formError, setFormError] = useState<string>();
   const edit = (change: Partial<PremiumFields>) => setFields((present) => ({ ...present, ...change }));
 
+  // As many units would be another number of lots of the next underlying. An empty field becomes one lot.
+  useWhenChanged([legs.underlying], () => {
+    if (screen.sizedBy === 'quantity') edit({ multiplier: '' });
+  });
   useWhenChanged([clone?.rule], () => {
     if (!clone?.rule) return;
     const form = formOfRule(clone.rule, contracts);
