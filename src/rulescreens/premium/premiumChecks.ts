@@ -25,6 +25,10 @@ const levelError = (screen: PremiumScreen, label: string, level: Level, value: s
   return (screen.sizedBy === 'distance' ? unlessAboveZero : unlessZeroOrMore)(label, value);
 };
 
+/** Refuses a step without a size. The rule would never average, and the size is locked once it has entered. */
+const sizeError = (label: string, step: number | null | undefined, size: number | null | undefined) =>
+  step && !size ? `${label} is required.` : undefined;
+
 const hasNoRatio = ({ ratio }: LegRow) => !readNumber(ratio);
 
 export const addRowError = ({ sizedBy }: PremiumScreen, row: LegRow): string | undefined =>
@@ -59,6 +63,7 @@ export const addRuleError = (
       [(target ?? premium) > premium, 'target should be less than netPremium.'],
     ]) ??
     LEVELS.map((level) => levelError(screen, screen.formLabels[level], level, fields[level])).find(Boolean) ??
+    sizeError(screen.formLabels.multiplier, average, lots) ??
     (screen.sizedBy === 'ratio' ? ratioError(rows, fields) : undefined)
   );
 };
@@ -97,6 +102,7 @@ export const validateActiveRule = (
     ]) ??
     LEVELS.filter((level) => !isLocked(screen, rule, level))
       .map((level) => levelError(screen, screen.listLabels[level], level, rule[level]))
-      .find(Boolean)
+      .find(Boolean) ??
+    (rule.isEntryDone ? undefined : sizeError(screen.listLabels.multiplier, rule.average, rule.multiplier))
   );
 };

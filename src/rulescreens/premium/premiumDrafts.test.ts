@@ -66,6 +66,7 @@ test.each<[Name, Partial<PremiumFields>, number, string?]>([
   ['calendar', { ...filled, average: '0', multiplier: '-65' }, 100, 'Avg Qty must be greater than 0'],
   ['ratio', { ...filled, ratioB: '-1' }, 100, 'Ratio must be greater than 0'],
   ['ratio', filled, 100, 'ratio is required.'],
+  ['ratio', { ...filled, multiplier: '' }, 100, 'Avg lots is required.'],
   ['ratio', { ...filled, stopLoss: '0' }, -20, ZERO_STOP],
   ['churning', { entryPrice: '110' }, 100, 'sl is required.'],
   ['churning', { ...filled, stopLoss: '99', multiplier: '' }, 100, 'Avg lots is required.'],
@@ -96,6 +97,8 @@ test.each<[Name, Partial<PremiumRule>, Partial<Record<Level, string>>, string?]>
   ],
   ['ratio', { entryPrice: -10, currentPremium: -20, stopLoss: 0, target: 0 }, { average: '5' }, undefined],
   ['ratio', { entryPrice: -10, currentPremium: -20, target: 0 }, { stopLoss: '0' }, ZERO_STOP],
+  ['ratio', {}, { average: '5', multiplier: '' }, 'Avg Multiplier is required.'],
+  ['ratio', { isEntryDone: true, multiplier: null }, { average: '5' }, undefined],
   ['churning', {}, { average: '' }, 'Avaerage must be greater than 0'],
 ])('a listed %s rule with %o, into which %o is typed', (name, fields, typed, message) => {
   const screen = premiumScreens[name];
