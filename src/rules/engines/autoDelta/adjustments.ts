@@ -113,6 +113,7 @@ const nothing = (book: DeltaBook, why?: string): Adjustment => ({
 });
 const UNPRICED = 'an option that it would trade has no price.';
 const UNREACHABLE = 'the target cannot be reached with these premiums.';
+const TOO_FEW = '"Max Qty" is less than a lot.';
 
 const spreadContext = { message: 'Delta Neutral Spread Execution', action: 'deltaNeutralSpread' };
 
@@ -157,6 +158,7 @@ const spread = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adjustm
   const isCapped = Number(rule.maxQty) > 0;
   if (isOutOfMoves && !isCapped) return nothing(book, UNREACHABLE);
   const lots = isCapped ? Math.min(count, Math.floor(Number(rule.maxQty) / book.lotSize)) : count;
+  if (count > 0 && lots === 0) return nothing(book, TOO_FEW);
   const orders = (['PE', 'CE'] as const).flatMap((type) => legsOf(type, 'SELL', lots * book.lotSize));
   return { orders, logContext: spreadContext, result: finalDelta };
 };

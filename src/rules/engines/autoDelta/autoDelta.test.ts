@@ -109,6 +109,12 @@ it.each<[string, Partial<AutoDeltaRule>, DeltaBook, string | undefined]>([
   expect(adjustment?.orders.map(legText).join(', ')).toBe(orders);
 });
 
+it('says that spreads are capped below a lot', () => {
+  const rule = ruleOf({ method: '4', toDelta: '0', maxQty: '4' });
+  const adjustment = decideAdjustment(rule, callHeavy, namedStrikes(rule, callHeavy));
+  expect(adjustment).toMatchObject({ orders: [], why: '"Max Qty" is less than a lot.' });
+});
+
 it('gives the light side of a spread the higher premium', () => {
   const rule = ruleOf({ method: '4', premiumOne: '100', premiumTwo: '20' });
   expect(premiumsOf(rule, callHeavy)).toEqual({ CE: 20, PE: 100 });
