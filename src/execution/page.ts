@@ -11,6 +11,7 @@ export {
 } from './accounts/brokerAccountHooks';
 export {
   getPrimaryBrokerFromBrokerData,
+  keepLaterChanges,
   loadBrokerAccounts,
   marketSessionOf,
 } from './accounts/brokerAccounts';

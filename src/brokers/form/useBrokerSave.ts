@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { loadBrokerAccounts, markBrokerEnableTriggered } from '../../execution/page';
+import { keepLaterChanges, loadBrokerAccounts, markBrokerEnableTriggered } from '../../execution/page';
 import { isWebServer, type WebServer } from '../../gateway';
 import type { BrokerAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
@@ -55,10 +55,11 @@ export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
 
   return async (form: BrokerForm): Promise<BrokerAccount[] | undefined> => {
     const { brokerServer } = form;
+    const withLaterChanges = keepLaterChanges(cache);
     const accounts = isWebServer(brokerServer)
       ? await openWebSession(form, brokerServer)
       : savedAccountsIn(await saveAccount(draftNow(form)), NO_TOKEN);
     if (accounts) logFormSubmit(brokerServer);
-    return accounts;
+    return accounts && withLaterChanges(accounts);
   };
 };

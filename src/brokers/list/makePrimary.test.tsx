@@ -9,6 +9,7 @@ import { useSyncBrokerSlOrders } from '../../rules/page';
 import { LOT, notices, openFamilyPage, option, signInFamily, trade } from '../../rules/testing/familyPage';
 import { showNoticesOfLastPage } from '../../ui/page';
 import { useAccountChanges } from './useAccountChanges';
+import { useCredentials } from './useCredentials';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
@@ -18,13 +19,15 @@ const CALL = option('CE', 24_500);
 let sandbox: Sandbox;
 let primary: TradingAccount;
 let page: Awaited<ReturnType<typeof openFamilyPage>>;
-const hands = {} as ReturnType<typeof useAccountChanges> & { sync: () => Promise<void> };
+const hands = {} as ReturnType<typeof useAccountChanges> &
+  Pick<ReturnType<typeof useCredentials>, 'logInAgain'> & { sync: () => Promise<void> };
 const reload = vi.fn();
 
 const Hands = () => {
   Object.assign(
     hands,
     useAccountChanges((request) => request),
+    useCredentials((request) => request),
     { sync: useSyncBrokerSlOrders() },
   );
   return null;
@@ -69,6 +72,32 @@ it('leaves an account off that is switched off while the session of another is b
   await pause(300);
   await hands.change({ id: son!.id, copyTradeStatus: 0 });
   await login;
+  expect(page.cache.getQueryData(brokerAccountsKey)?.data[1]?.copyTradeStatus).toBe(0);
+});
+
+it('leaves an account off that is switched off while a token of another is being saved', async () => {
+  const user = await signInFamily(sandbox, [primary, sandbox.exchange.open('xts')]);
+  page = await openFamilyPage(sandbox, user.accounts, { children: <Hands /> });
+  const [head, son] = user.accounts;
+  const savedHead = () => sandbox.accountService.store.byEmail(user.email)?.accounts[0];
+  sandbox.faults.set('pavona', { kind: 'late', on: 'POST', delay: 1500 });
+  hands.logInAgain(head!);
+  await vi.waitUntil(() => savedHead()?.token?.interactive_token !== head!.token?.interactive_token);
+  await hands.change({ id: son!.id, copyTradeStatus: 0 });
+  expect(notices()).toEqual([]);
+  await vi.waitUntil(() => notices().length > 0, 5000);
+  expect(page.cache.getQueryData(brokerAccountsKey)?.data[1]?.copyTradeStatus).toBe(0);
+});
+
+it('takes over with the token of one account that another computer has switched off the other', async () => {
+  const user = await signInFamily(sandbox, [primary, sandbox.exchange.open('xts')]);
+  page = await openFamilyPage(sandbox, user.accounts, { children: <Hands /> });
+  const saved = sandbox.accountService.store.byEmail(user.email)!;
+  const accounts = saved.accounts.map((one, place) => (place ? { ...one, copyTradeStatus: 0 } : one));
+  sandbox.accountService.store.save({ id: saved.id, accounts });
+  sandbox.faults.set('pavona', { kind: 'late', on: 'POST', delay: 500 });
+  hands.logInAgain(user.accounts[0]!);
+  await vi.waitUntil(() => notices().length > 0, 5000);
   expect(page.cache.getQueryData(brokerAccountsKey)?.data[1]?.copyTradeStatus).toBe(0);
 });
 

@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, brokerAccountsKey } from '../../model';
 import { useCacheEntry } from '../../model/page';
+import type { AccountChange } from '../../shell/account';
 import { useAction } from '../../shell/account/page';
 import { accountSlTargetKey } from '../keys';
 import {
@@ -34,7 +35,12 @@ export const useCreateBroker = () => {
   return useAction(['user', 'broker', 'create'], (form: Partial<BrokerAccount>) => createBroker(form, cache));
 };
 export const useUpsertBroker = () => useAction(['user', 'broker', 'upsert'], createBrokerCredentials);
-export const useUpdateBroker = () => useAction(['user', 'broker', 'update'], updateBrokerCredentials);
+export const useUpdateBroker = () => {
+  const cache = useQueryClient();
+  return useAction(['user', 'broker', 'update'], (change: AccountChange) =>
+    updateBrokerCredentials(change, cache),
+  );
+};
 export const useUpdateBrokerAll = () =>
   useAction(['user', 'broker', 'updateAll'], updateAllBrokerCredentials);
 export const useUpdateMultipleBroker = () =>

@@ -14,7 +14,12 @@ import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page'
 import type { IpcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
 import { accountSlTargetKey } from '../keys';
-import { createBroker, getPrimaryBrokerFromBrokerData, loadBrokerAccounts } from './brokerAccounts';
+import {
+  createBroker,
+  getPrimaryBrokerFromBrokerData,
+  loadBrokerAccounts,
+  updateBrokerCredentials,
+} from './brokerAccounts';
 
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
 
@@ -136,6 +141,52 @@ describe('the log', () => {
       ['Copying switched on for Sunil', {}],
       ['Multiplier changed for Half', { multiplier: { from: 1, to: 2 } }],
     ]);
+  });
+});
+
+describe('an answer that others have overtaken', () => {
+  const on = [account(7), account(8), account(9)].map((each) => ({ ...each, copyTradeStatus: 1 }));
+  const off = (...ids: number[]) =>
+    on.map((each) => (ids.includes(each.id) ? { ...each, copyTradeStatus: 0 } : each));
+  const answers: ((data: BrokerAccount[]) => void)[] = [];
+  const take = (reply: { data?: BrokerAccount[] } | null) => {
+    getPrimaryBrokerFromBrokerData(reply!.data!, cache);
+    return cache.getQueryData(brokerAccountsKey)!.data.map(({ copyTradeStatus }) => copyTradeStatus);
+  };
+  const turn = (id: number, copyTradeStatus: number) =>
+    updateBrokerCredentials({ id, copyTradeStatus }, cache);
+
+  beforeEach(() => {
+    answers.length = 0;
+    cache.setQueryData(brokerAccountsKey, { data: on });
+    invoke.mockImplementation(
+      () => new Promise((answer) => answers.push((data) => answer({ data: { data } }))),
+    );
+  });
+
+  it('switches no other account on again', async () => {
+    const changes = [turn(8, 0), turn(9, 0)];
+    answers[1]!(off(8, 9));
+    take(await changes[1]!);
+    answers[0]!(off(8));
+    expect(take(await changes[0]!)).toEqual([1, 0, 0]);
+  });
+
+  it('brings no deleted account back', async () => {
+    const change = turn(9, 0);
+    take({ data: on.toSpliced(1, 1) });
+    answers[0]!(off(9));
+    expect(take(await change)).toEqual([1, 0]);
+  });
+
+  it('undoes no change when it was only read, and counts for what it was asked to change', async () => {
+    const requests = [loadBrokerAccounts(cache), turn(8, 0), turn(8, 1)];
+    answers[1]!(off(8));
+    take(await requests[1]!);
+    answers[0]!(on);
+    expect(take(await requests[0]!)).toEqual([1, 0, 1]);
+    answers[2]!(on);
+    expect(take(await requests[2]!)).toEqual([1, 1, 1]);
   });
 });
 

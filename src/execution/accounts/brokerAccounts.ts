@@ -12,7 +12,7 @@ import {
 import { getUserData } from '../../model/page';
 import type { AccountChange, AccountListReply } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
-import { askBroker, noteNewSession, withNewSession } from '../../shell/gateway/page';
+import { askBroker, noteNewSession, ownId, withNewSession } from '../../shell/gateway/page';
 import { accountSlTargetKey } from '../keys';
 import type { BrokerMultiplierUpdate } from '../records';
 import { logAccountChanges } from './logAccountChanges';
@@ -28,10 +28,12 @@ const storeLimits = (cache: QueryClient, accounts: readonly BrokerAccount[]): vo
 export const loadBrokerAccounts = async (cache: QueryClient): Promise<{ data: BrokerAccount[] } | null> => {
   const token = authToken();
   if (!token) return null;
+  const withLaterChanges = keepLaterChanges(cache);
   const reply = await askAccountService('fetchBrokerCredentials', token);
-  const data = reply?.data;
   // If a broken reply passed for an empty list, it would make the user a paper trader.
-  if (!Array.isArray(data)) throw new Error('The account service answered without a list of accounts.');
+  if (!Array.isArray(reply?.data))
+    throw new Error('The account service answered without a list of accounts.');
+  const data = withLaterChanges(reply.data);
   storeLimits(cache, data);
   return { ...reply, data: data.map(withNewSession) };
 };
@@ -72,7 +74,7 @@ export const getPrimaryBrokerFromBrokerData = (
   return primary;
 };
 
-/** What a rule, a safe exit or the user can change of an account while its broker is busy with the login. */
+/** What a rule, a safe exit or the user can change of an account while a request is under way. */
 const copySettings = [
   'copyTradeStatus',
   'multiplier',
@@ -85,23 +87,51 @@ const copySettings = [
   'target',
 ] as const;
 
+/** Gives the accounts as the page lists them at this moment, by their own ids. */
+const listedNow = (cache: QueryClient) => {
+  const accounts = cache.getQueryData(brokerAccountsKey)?.data;
+  return (id?: number): BrokerAccount | undefined => accounts?.find((account) => ownId(account) === id);
+};
+
+/** The settings of an account that have changed since, without those that were `asked` for. */
+const changedSettings = (before?: BrokerAccount, now = before, asked: object = {}): Partial<BrokerAccount> =>
+  Object.fromEntries(
+    copySettings
+      .filter((name) => now?.[name] !== before?.[name] && !(name in asked))
+      .map((name) => [name, now?.[name]]),
+  );
+
+/**
+ * Called before the account service is asked. Gives the function that lays over the answer what the page has learnt
+ * since: answers may overtake each other, and each lists all accounts as they were when it was written.
+ */
+export const keepLaterChanges = (cache: QueryClient, asked?: AccountChange) => {
+  const before = listedNow(cache);
+  return (answered: readonly BrokerAccount[]): BrokerAccount[] => {
+    const now = listedNow(cache);
+    const isDeleted = ({ id }: BrokerAccount) => before(id) && !now(id);
+    return answered
+      .filter((account) => !isDeleted(account))
+      .map((account) => {
+        const own = account.id === Number(asked?.id) ? asked : undefined;
+        return { ...account, ...changedSettings(before(account.id), now(account.id), own) };
+      });
+  };
+};
+
 /** Logs an account in at its broker and saves it. A refused login is answered as it is, and nothing saved. */
 export const createBroker = async (
   form: Partial<BrokerAccount>,
   cache: QueryClient,
 ): Promise<AccountListReply | LoginError> => {
-  const listed = () =>
-    cache.getQueryData(brokerAccountsKey)?.data.find(({ id, masterId = id }) => masterId === form.id);
-  const before = listed();
+  const before = listedNow(cache)(form.id);
   const login = await askBroker('fetchInteractiveLogin', form);
   if ('isError' in login) return login;
   if (form.id) {
     dropOpening(form.id);
     noteNewSession({ id: form.id, token: before?.token }, login.token_Data);
   }
-  const after = listed() ?? before;
-  const changed = copySettings.filter((name) => after?.[name] !== before?.[name]);
-  const data = { ...form, ...Object.fromEntries(changed.map((name) => [name, after?.[name]])) };
+  const data = { ...form, ...changedSettings(before, listedNow(cache)(form.id)) };
   return askAccountService('createUserBroker', {
     reqPayload: { data, token_response: login },
     authToken: authToken(),
@@ -111,8 +141,14 @@ export const createBroker = async (
 export const createBrokerCredentials = (reqPayload: Partial<BrokerAccount>) =>
   askAccountService('createUserBrokerCredentials', { reqPayload, authToken: authToken() });
 
-export const updateBrokerCredentials = (reqPayload: AccountChange) =>
-  askAccountService('updateUserBrokerCredentials', { reqPayload, authToken: authToken() });
+export const updateBrokerCredentials = async (reqPayload: AccountChange, cache: QueryClient) => {
+  const withLaterChanges = keepLaterChanges(cache, reqPayload);
+  const reply = await askAccountService('updateUserBrokerCredentials', {
+    reqPayload,
+    authToken: authToken(),
+  });
+  return reply?.data ? { ...reply, data: withLaterChanges(reply.data) } : reply;
+};
 
 export const updateAllBrokerCredentials = (reqPayload: { copyTradeStatus: number }) =>
   askAccountService('updateUserBrokerCredentialsAll', { reqPayload, authToken: authToken() });
