@@ -1,5 +1,5 @@
 export { isRuleActive, nameArmed } from './armed/countArmed';
-export { endingText, leftOpenText, shiftText } from './armed/endingTexts';
+export { endingText, leftOpenText, shiftText, uncopiedText } from './armed/endingTexts';
 export { newPrimaryText } from './armed/newPrimary';
 export { endedByPaper, tellWhatPaperEnded, tellWhenLive, toPaperText } from './armed/toPaper';
 export { useEndingQuestion } from './armed/useEndingQuestion';

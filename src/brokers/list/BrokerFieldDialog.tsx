@@ -7,7 +7,7 @@ import TextField from '@mui/material/TextField';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useId, useRef, useState } from 'react';
 import { accountLabel, type BrokerAccount, takesPart } from '../../model';
-import { mtmForLevels, shiftText, useMtmData } from '../../rules/page';
+import { mtmForLevels, shiftText, uncopiedText, useMtmData } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
 import { CommonDialog, InfoLabel, selectMenuProps, useBusy } from '../../ui/page';
@@ -145,11 +145,13 @@ interface BrokerFieldDialogProps {
 export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }: BrokerFieldDialogProps) => {
   const [values, setValues] = useState(() => prefill(account, action));
   const [isBusy, run] = useBusy();
+  const cache = useQueryClient();
   // Nobody reads the positions of an account that is off. Its MTM never becomes known, so it counts as 0.
   const mtm = mtmForLevels(useMtmData(account.id).data) ?? (takesPart(account) ? undefined : 0);
 
+  const change = changeOf(account.id, action, values, mtm);
+
   const saveBrokerFieldUpdate = () => {
-    const change = changeOf(account.id, action, values, mtm);
     if (!change || isBusy) return;
     void run(async () => {
       const isSaved = await onSave(change);
@@ -162,7 +164,10 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
 
   const content =
     action === 'Multiplier' ? (
-      <MultiplierPanel account={account} accounts={accounts} values={values} onChange={setValues} />
+      <>
+        <MultiplierPanel account={account} accounts={accounts} values={values} onChange={setValues} />
+        <DialogContentText sx={{ mt: 2 }}>{change && uncopiedText(cache, account, change)}</DialogContentText>
+      </>
     ) : (
       <Field
         account={account}

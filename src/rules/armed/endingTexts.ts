@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { type CopyTerms, multiplierOf } from '../../execution';
 import { nameUnderWay } from '../../execution/underway';
-import { accountLabel, type BrokerAccount } from '../../model';
-import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
+import { accountLabel, type BrokerAccount, readSymbol } from '../../model';
+import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed, openRows } from './countArmed';
 
 export const underWayText = (cache: QueryClient): string => {
   const underWay = nameUnderWay(cache);
@@ -30,4 +31,10 @@ export const leftOpenText = (cache: QueryClient, accounts: readonly BrokerAccoun
 export const shiftText = (cache: QueryClient, account: BrokerAccount): string =>
   holdersAmong(cache, [account]).length > 0
     ? 'Positions are open here. At another shift the exits of the primary no longer find them, and a reconcile trades them over.'
+    : '';
+
+/** What the trader has to know before an account copies by these multipliers; empty when it copies all that it holds. */
+export const uncopiedText = (cache: QueryClient, { id }: BrokerAccount, terms: CopyTerms): string =>
+  openRows(cache, id).some(({ tradingSymbol }) => !multiplierOf(terms, readSymbol(tradingSymbol).underlying))
+    ? 'Positions are open here. With a multiplier of 0, no stop loss, limit or exit of the primary closes them.'
     : '';
