@@ -4,6 +4,7 @@ import Refresh from '@mui/icons-material/Refresh';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import type { ReportedOrder } from '../../orderupdates/page';
+import { keepFocusAway } from '../chain/OrderButton';
 import { canCancel, canModify, canRetry } from './orderActions';
 
 export interface OrderActions {
@@ -33,7 +34,13 @@ export const OrderActionsCell = ({ data: order, onModify, onCancel, onRetry }: O
       )}
       {canRetry(order) && (
         <Tooltip title={`Retry Order With ${order.unfilled} Quantity`} placement="right">
-          <IconButton size="small" edge="end" onClick={() => onRetry(order)}>
+          <IconButton
+            size="small"
+            edge="end"
+            onMouseDown={keepFocusAway}
+            // The second click of a double click, perhaps on the "Cancel Order" that stood here, places nothing.
+            onClick={({ detail }) => detail < 2 && onRetry(order)}
+          >
             <Refresh fontSize="small" />
           </IconButton>
         </Tooltip>

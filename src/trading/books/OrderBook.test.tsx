@@ -142,6 +142,14 @@ it.each([
   expect(order?.positionBroker?.id).toBe(place);
 });
 
+it('places nothing at the second click of a double click, which may have cancelled the order', async () => {
+  open({ ...xtsRow, OrderStatus: 'Cancelled' });
+  const retry = await screen.findByLabelText(/^Retry/);
+  for (const detail of [2, 1]) fireEvent.click(retry, { detail });
+  await waitFor(() => expect(flows.placeLegs).toHaveBeenCalled());
+  expect(flows.placeLegs).toHaveBeenCalledOnce();
+});
+
 it('names the accounts whose copy of a cancelled or changed order still waits', async () => {
   const account = (id: number) => ({ id, tag: `T${id}`, brokerName: 'xts', copyTradeStatus: 1 });
   cache.setQueryData(brokerAccountsKey, { data: [1, 2, 3, 4, 5].map(account) } as never);
