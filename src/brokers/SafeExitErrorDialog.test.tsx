@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { FailedBrokerEntry } from '../execution';
@@ -32,4 +32,17 @@ it('asks for each account in turn, by its name', async () => {
   expect(text()).not.toContain('5 attempts');
   rerender(dialog([]));
   expect(screen.queryByRole('alertdialog')).toBeNull();
+});
+
+it.each(['Cancel', 'Retry exit'])('"%s" answers for one account at a double click', (name) => {
+  const answer = vi.fn();
+  const all = [failed({ id: 1 }), failed({ id: 2 })];
+  const dialog = (failedBrokers: FailedBrokerEntry[]) => (
+    <SafeExitErrorDialog failedBrokers={failedBrokers} onRetry={answer} onCancel={answer} />
+  );
+  const { rerender } = render(dialog(all));
+  fireEvent.click(screen.getByRole('button', { name }), { detail: 1 });
+  rerender(dialog(all.slice(1)));
+  fireEvent.click(screen.getByRole('button', { name }), { detail: 2 });
+  expect(answer).toHaveBeenCalledExactlyOnceWith(all[0]!.broker);
 });

@@ -47,7 +47,10 @@ const Explanation = ({ broker, details }: FailedBrokerEntry) =>
     </Typography>
   );
 
-/** Asks what to do with the accounts that have not been cleared, one after another. */
+/**
+ * Asks what to do with the accounts that have not been cleared, one after another. The second click of a double click
+ * falls on the question about the next account, and answers nothing.
+ */
 export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeExitErrorDialogProps) => {
   const titleId = useId();
   const [first] = failedBrokers;
@@ -85,8 +88,8 @@ export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeEx
         </Typography>
       </DialogContent>
       <DialogActions>
-        <Button onClick={() => onCancel(broker)}>Cancel</Button>
-        <Button variant="contained" color="error" onClick={() => onRetry(broker)}>
+        <Button onClick={({ detail }) => detail < 2 && onCancel(broker)}>Cancel</Button>
+        <Button variant="contained" color="error" onClick={({ detail }) => detail < 2 && onRetry(broker)}>
           Retry exit
         </Button>
       </DialogActions>
