@@ -1,3 +1,4 @@
+export { keepDoubleClicks } from './keepDoubleClicks';
 export { NoticeProvider } from './notices/NoticeProvider';
 export { NoticesInFooter } from './notices/NoticesInFooter';
 export { notifyFailure } from './notices/notifyFailure';

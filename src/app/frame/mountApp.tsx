@@ -4,12 +4,14 @@ import { BrowserRouter, HashRouter } from 'react-router';
 import { inDesktop } from '../../shell/bridge/page';
 import { connectPageGateway } from '../../shell/gateway/page';
 import { logError } from '../../shell/logging/page';
+import { keepDoubleClicks } from '../../ui/page';
 import { App } from './App';
 import { startAgain } from './guards/startAgain';
 import { isReturnPage, ReturnPages } from './ReturnPages';
 
 export const mountApp = (): void => {
   if (!inDesktop()) connectPageGateway();
+  keepDoubleClicks();
   // The desktop program serves files alone, so there the route stands behind the "#".
   const Router = inDesktop() ? HashRouter : BrowserRouter;
   const onUncaughtError = (failure: unknown) => {
