@@ -3,7 +3,7 @@ export { changeOrder, readOrders, withdrawOrder } from './duties/changes';
 export { useExecutionCooldowns } from './duties/cooldowns';
 export { isOpen, type ReportedOrder, wasTakenBack } from './duties/format';
 export { awaitsTrigger } from './duties/lentOrders';
-export { leaveOfStop } from './duties/memory';
+export { isPlacedAgain, leaveOfStop } from './duties/memory';
 export { rejectionText } from './duties/retries';
 export { stopsOfLastPage } from './duties/stopsOfLastPage';
 export { registerFailedPriceRuleHandler } from './failedPriceRules';

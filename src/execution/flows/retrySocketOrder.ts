@@ -60,7 +60,7 @@ export const announceSocketOrder = (
 
 /**
  * Places an order of a broker's stream again: what a rejection has left of an own order on its own account, or
- * an outside order of the primary on the family accounts.
+ * an outside order of the primary on the family accounts. Answers whether any account has taken it.
  */
 export const retrySocketOrder = async (
   queryClient: QueryClient,
@@ -68,18 +68,19 @@ export const retrySocketOrder = async (
   broker: BrokerAccount,
   isThirdPartyOrder = false,
   announced?: AnnouncedOrder,
-): Promise<void> => {
+): Promise<boolean> => {
   const ticket = ticketOf(queryClient, order, broker, isThirdPartyOrder);
   // The id in the primary's feed is the one that has a price.
   const feedBroker = queryClient.getQueryData(primaryBrokerKey)?.brokerName;
   const feedId = feedBroker && (await getExchangeId(ticket.tradingSymbol, feedBroker));
   const { withdraw, ...kind } = announced ?? {};
-  if (withdraw?.() === false) return;
-  await Promise.all(
+  if (withdraw?.() === false) return false;
+  const answers = await Promise.all(
     createOrderPromises({
       ...ticket,
       ...(feedId && { instrumentID: feedId, instrumentBroker: feedBroker }),
       ...kind,
     }),
   );
+  return answers.some(Boolean);
 };

@@ -740,7 +740,7 @@ describe('a price rule whose exit has ended', () => {
   });
 
   it('is not armed while a retry is unanswered', async () => {
-    vi.mocked(retrySocketOrder).mockImplementationOnce(() => pause(9000));
+    vi.mocked(retrySocketOrder).mockImplementationOnce(() => pause(9000).then(() => true));
     streamOf('Kotak').order({ ordSt: 'rejected', strategyCode: 'PV PC 24600' });
     await vi.advanceTimersByTimeAsync(12_999);
     expect(rearm).not.toHaveBeenCalled();

@@ -14,6 +14,8 @@ export interface StreamMemory {
   filledOrders: Set<string>;
   /** Orders whose rejection or cancellation has been answered. */
   endedOrders: Set<string>;
+  /** Ended orders that the program has placed again by itself, or is about to. */
+  repeatedOrders: Set<string>;
   /** By order: since when it is known to stand open at its broker, on the page's clock. */
   openSince: Map<string, number>;
   /** Orders that have waited for their stop price. Not every broker still tells this once the order has filled. */
@@ -65,6 +67,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
   const memory = memories.get(accountId) ?? {
     filledOrders: new Set(),
     endedOrders: new Set(),
+    repeatedOrders: new Set(),
     openSince: new Map(),
     stopOrders: new Set(),
     seenTrades: new Set(),
@@ -105,6 +108,10 @@ export const noteOpen = ({ openSince, stopOrders }: StreamMemory, order: Reporte
   if (order.stopPrice > 0) stopOrders.add(order.id);
   else if (!openSince.has(order.id)) openSince.set(order.id, performance.now());
 };
+
+/** Whether the program has placed an ended order again by itself, or is about to. */
+export const isPlacedAgain = (cache: QueryClient, accountId: number, { id }: ReportedOrder): boolean =>
+  memoryOf(cache, accountId).repeatedOrders.has(id);
 
 /** Whether the event is the first to tell of the fill. */
 export const isFirstFill = ({ seenTrades, heardQuantities }: StreamMemory, { id, copy }: Fill): boolean => {

@@ -18,6 +18,7 @@ import {
 } from '../../model';
 import { positionsKey, slTargetKey } from '../keys';
 import { xtsFormat } from '../streams/xtsFormat';
+import { isPlacedAgain } from './memory';
 import { OrderStream, type StreamPage } from './orderStream';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
@@ -99,6 +100,19 @@ it('copies an outside order of the primary once, whole, however often it is repo
   streamOf(PRIMARY).updatedOrder(filled);
   expect(placed()).toEqual(['PV 130 family']);
 });
+
+it.each([true, false])(
+  'counts a rejected order as placed again only if that succeeds: %s',
+  async (isPlaced) => {
+    vi.mocked(retrySocketOrder).mockResolvedValueOnce(isPlaced);
+    const rejected = order({ OrderStatus: 'Rejected', OrderUniqueIdentifier: 'PV' });
+    streamOf(PRIMARY).updatedOrder(rejected);
+    const isAgain = () => isPlacedAgain(cache, PRIMARY, xtsFormat.readOrder(rejected));
+    expect(isAgain()).toBe(true);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(isAgain()).toBe(isPlaced);
+  },
+);
 
 it('does not take the price that a stop order waits for for the last one', () => {
   streamOf(PRIMARY).updatedOrder(order({ OrderType: 'StopLimit', OrderStopPrice: 100 }));

@@ -437,7 +437,12 @@ export class OrderStream {
       ownPrice,
     };
     const { place } = prepareOrder(() => this.#desk, order, again);
-    const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(place())));
+    const { repeatedOrders } = this.#memory;
+    repeatedOrders.add(order.id);
+    const repeat = async () => {
+      if (!(await place())) repeatedOrders.delete(order.id);
+    };
+    const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(repeat())));
     if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);
   }
 

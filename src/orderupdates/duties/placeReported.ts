@@ -112,13 +112,13 @@ export const reportOmitted = (
 
 /** An order that counts as on its way before it is placed. */
 interface PreparedOrder {
-  /** Places the order and waits for the brokers' answers. */
-  place(): Promise<void>;
+  /** Places the order and waits for the brokers' answers. Answers whether any of them has taken it. */
+  place(): Promise<boolean>;
   /** Stops counting the order, so that another one that is placed with it is not cut because of it. */
   uncount(): void;
 }
 
-const nothing: PreparedOrder = { place: async () => {}, uncount: () => {} };
+const nothing: PreparedOrder = { place: async () => false, uncount: () => {} };
 
 export const prepareOrder = (
   deskNow: () => OrderDesk,
@@ -141,6 +141,7 @@ export const prepareOrder = (
     console.error('retrySocketOrder error', failure);
     const { message } = failure as Error;
     tellRefusal(desk, `${side} Order Failed for ${tradingSymbol}, message : ${message}`);
+    return false;
   };
   try {
     const terms = { ...kind, isThirdPartyOrder: onFamily, dueAt: Date.now() };
@@ -156,8 +157,11 @@ export const prepareOrder = (
   const isLate = () => !onFamily && !kind.isExit && day.isAllExitedSince(preparedAt);
   const place = async () => {
     // Trading on paper may have begun meanwhile, and this order is a real one.
-    if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode') || isLate()) uncount();
-    else await retrySocketOrder(cache, placed, deskNow().account, onFamily, announced).catch(fail);
+    if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode') || isLate()) {
+      uncount();
+      return false;
+    }
+    return retrySocketOrder(cache, placed, deskNow().account, onFamily, announced).catch(fail);
   };
   return { place, uncount };
 };

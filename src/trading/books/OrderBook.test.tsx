@@ -16,6 +16,7 @@ const flows = vi.hoisted(() => ({
   placeLegs: vi.fn(),
   modify: vi.fn(async () => {}),
   cancel: vi.fn(async () => {}),
+  isPlacedAgain: false,
   store: { primaryBroker: { id: 1 }, positionBroker: { id: 1, brokerName: 'xts' } },
 }));
 vi.mock(import('../../model/page'), async (original) => ({
@@ -33,6 +34,7 @@ vi.mock(import('../../orderupdates/page'), async (original) => ({
   ...(await original()),
   useModifyOrder: () => ({ mutateAsync: flows.modify }) as never,
   useCancelOrder: () => ({ mutateAsync: flows.cancel }) as never,
+  isPlacedAgain: () => flows.isPlacedAgain,
 }));
 
 vi.mock(import('../../shell/logging/page'), async (original) => ({
@@ -82,6 +84,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   cache = new QueryClient();
   flows.store = { primaryBroker: { id: 1 }, positionBroker: { id: 1, brokerName: 'xts' } };
+  flows.isPlacedAgain = false;
 });
 afterEach(cleanup);
 
@@ -148,6 +151,17 @@ it('places nothing at the second click of a double click, which may have cancell
   for (const detail of [2, 1]) fireEvent.click(retry, { detail });
   await waitFor(() => expect(flows.placeLegs).toHaveBeenCalled());
   expect(flows.placeLegs).toHaveBeenCalledOnce();
+});
+
+it('places an order that the program repeats only if it is an exit, which closes no more than is open', async () => {
+  flows.isPlacedAgain = true;
+  open({ ...xtsRow, OrderStatus: 'Rejected' });
+  await press(/^Retry/);
+  await screen.findByText(/^Nothing was sent/);
+  expect(flows.placeLegs).not.toHaveBeenCalled();
+  cache.setQueryData(positionsStoryKey(1), { data: [{ tradingSymbol: CALL, netQuantity: 130 }] } as never);
+  await press(/^Retry/);
+  await waitFor(() => expect(flows.placeLegs).toHaveBeenCalledOnce());
 });
 
 it('names the accounts whose copy of a cancelled or changed order still waits', async () => {

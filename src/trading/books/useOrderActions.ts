@@ -13,7 +13,13 @@ import { sideOrdersOf } from '../../execution/underway';
 import { catchErrors, reasonOf } from '../../gateway';
 import { BrokersAlias, now, readSymbol } from '../../model';
 import { getInstrumentData, useInstrumentStoreContext } from '../../model/page';
-import { orderFormatOf, type ReportedOrder, useCancelOrder, useModifyOrder } from '../../orderupdates/page';
+import {
+  isPlacedAgain,
+  orderFormatOf,
+  type ReportedOrder,
+  useCancelOrder,
+  useModifyOrder,
+} from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
 import { nameCopies, retriedLeg } from './familyOrders';
 import { legOf, type OrderChange, orderIdOf } from './orderActions';
@@ -122,9 +128,16 @@ export const useOrderActions = () => {
       const order = orderFormatOf(positionBroker.brokerName).readOrder(listed.row);
       const leg = legOf(order);
       if (!leg) return sayUnknown(order);
+      const retried = retriedLeg(cache, { account: positionBroker, isPrimary }, leg);
+      // An exit may be sent twice: it closes no more than is open.
+      if (!retried.isExit && isPlacedAgain(cache, positionBroker.id, order)) {
+        const notice = `Nothing was sent: the program itself has placed this order for ${order.brokerSymbol} again, or is about to.`;
+        enqueueSnackbar(notice, { variant: 'warning' });
+        return;
+      }
       const message = `User Action Retry Order From OrderBook ${leg.action === 'SELL' ? 'Sell' : 'Buy'}`;
       const logContext = { strikePrice: readSymbol(leg.tradingSymbol).strike, message, executedAt, order };
-      placeLegs({ orders: [retriedLeg(cache, { account: positionBroker, isPrimary }, leg)], logContext });
+      placeLegs({ orders: [retried], logContext });
     };
 
     return { handleModifyOrderSubmit, handleCancelOrder, handleRetryOrder };
