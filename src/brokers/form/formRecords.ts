@@ -6,7 +6,7 @@ import { isMarket, switchNames, textFieldsOf, textNames } from './brokerFields';
 
 const edited = ['id', 'role', 'brokerServer', 'brokerName', ...textNames, ...switchNames];
 
-const trimmed = <Fields extends object>(fields: Fields): Fields =>
+export const trimmed = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(
     Object.entries(fields).map(([name, value]) => [name, typeof value === 'string' ? value.trim() : value]),
   ) as Fields;

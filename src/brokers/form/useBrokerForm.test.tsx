@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { render, screen, within } from '@testing-library/react';
+import { act, render, renderHook, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, it, vi } from 'vitest';
 import { sandboxSettings } from '../../../sandbox/settings';
@@ -57,4 +57,15 @@ it('keeps the reason of a refused login where he types until the next try, and n
   await userEvent.click(screen.getByText('Save'));
   expect(saveAccount).toHaveBeenCalledTimes(2);
   expect(screen.queryByText('Invalid password')).toBeNull();
+});
+
+it('saves a key that was pasted on the set-up page without the blanks around it', async () => {
+  applyDeploymentSettings(sandboxSettings('http://sandbox', ''));
+  const cache = new QueryClient();
+  const { result } = renderHook(() => useBrokerForm('setUp', saveAccount), {
+    wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+  });
+  const pasted = { ...account, brokerServer: 'Multitrade-JainamC', InteractiveSecretKey: ' secret ' };
+  await act(async () => void result.current.saveBrokerCredentials(pasted, vi.fn()));
+  expect(saveAccount).toHaveBeenLastCalledWith(expect.objectContaining({ InteractiveSecretKey: 'secret' }));
 });

@@ -9,6 +9,7 @@ import type { BrokerForm, FormPlace, SaveAccount } from '../records';
 import { reasonOf, UNKNOWN_FAILURE } from '../replies';
 import { type FormErrors, validateBrokerForm } from './brokerFields';
 import { CredentialFields } from './CredentialFields';
+import { trimmed } from './formRecords';
 import { useBrokerSave } from './useBrokerSave';
 
 /** Called after a save that went through. */
@@ -51,7 +52,9 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
     });
 
   /** Saves the form, or answers what is wrong with it. The save may wait for the one-time code first. */
-  const saveBrokerCredentials = (filled: BrokerForm, afterSave: AfterSave): string[] => {
+  const saveBrokerCredentials = (typed: BrokerForm, afterSave: AfterSave): string[] => {
+    // The set-up page shows a key with the blanks with which it was pasted, and no broker takes them.
+    const filled = trimmed(typed);
     const found = validateBrokerForm(filled, place);
     setErrors(found);
     const messages = Object.values(found) as string[];
