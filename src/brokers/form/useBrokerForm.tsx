@@ -1,6 +1,6 @@
 import { useIsMutating } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { BrokerAccount } from '../../model';
 import { useAction } from '../../shell/account/page';
 import { OtpDialog, TOTP_LENGTH, totpServers, useBusy } from '../../ui/page';
@@ -12,8 +12,8 @@ import { CredentialFields } from './CredentialFields';
 import { trimmed } from './formRecords';
 import { useBrokerSave } from './useBrokerSave';
 
-/** Called after a save that went through. */
-type AfterSave = (accounts: BrokerAccount[]) => void;
+/** Called after a save that went through. By then the form of another account may be open. */
+type AfterSave = (accounts: BrokerAccount[], isNextOpen: boolean) => void;
 
 /** The credentials form: what is typed, its messages, and the way from "Save" to a saved account. */
 export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
@@ -23,12 +23,15 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
   const [otp, setOtp] = useState('');
   /** Why the account was not saved, shown where the user can correct what he has typed, also beside the code. */
   const [refusal, setRefusal] = useState('');
+  /** How often the form was opened. */
+  const openings = useRef(0);
   const [isSaving, run] = useBusy();
   const { mutateAsync: logInAndSave } = useAction(brokerLoginKey, useBrokerSave(place, saveAccount));
   // A login window outlasts the drawer from which it was opened.
   const isBusy = useIsMutating({ mutationKey: brokerLoginKey }) > 0 || isSaving;
 
   const resetBrokerForm = (next: BrokerForm = {}) => {
+    openings.current++;
     setForm(next);
     setErrors({});
     setRefusal('');
@@ -36,19 +39,23 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
     setAwaitingCode(undefined);
   };
 
-  const tellRefusal = (failure: unknown): undefined => {
+  const tellRefusal = (failure: unknown, isNextOpen: boolean): undefined => {
     const reason = reasonOf(failure) || UNKNOWN_FAILURE;
     enqueueSnackbar(reason, { variant: 'error' });
-    setRefusal(reason);
+    if (!isNextOpen) setRefusal(reason);
   };
 
   const save = (checked: BrokerForm, afterSave: AfterSave, totp?: string) =>
     run(async () => {
-      const accounts = await logInAndSave({ ...checked, ...(totp && { totp }) }).catch(tellRefusal);
+      const opening = openings.current;
+      const isNextOpen = () => openings.current !== opening;
+      const accounts = await logInAndSave({ ...checked, ...(totp && { totp }) }).catch((failure) =>
+        tellRefusal(failure, isNextOpen()),
+      );
       setOtp('');
       if (!accounts) return;
       setAwaitingCode(undefined);
-      afterSave(accounts);
+      afterSave(accounts, isNextOpen());
     });
 
   /** Saves the form, or answers what is wrong with it. The save may wait for the one-time code first. */

@@ -44,9 +44,9 @@ export const useCredentials = (watched: Watched) => {
 
   const save = (event: SubmitEvent) => {
     event.preventDefault();
-    saveBrokerCredentials(form, (accounts) => {
+    saveBrokerCredentials(form, (accounts, isNextOpen) => {
       takeOver(accounts, form);
-      close();
+      if (!isNextOpen) close();
       if (mode === 'Edit') location.reload();
     });
   };
