@@ -78,6 +78,17 @@ it('keeps the keyboard in the fields while a password can be looked at', async (
   expect(document.activeElement).toBe(next);
 });
 
+it('does not say that a code is on its way when none went out', async () => {
+  openAccountPage('/forget-password', <ForgotPasswordCard />);
+  await type('Email Address*', 'nobody@pavona.test');
+  await press('Send OTP');
+  await screen.findByText(/^The verification code could not be sent to/);
+  await press('Change Email');
+  await type('Email Address*', email);
+  await press('Send OTP');
+  await screen.findByText(/A verification code has been sent to/);
+});
+
 /** Opens a screen and fills it in up to the press of its button. */
 const screens = {
   'sign-up': {
