@@ -137,7 +137,7 @@ const openSession = async (account: AccountToLogIn, request: SessionRequest): Pr
   const url = `${deployment().gateway.angelOneLoginUrl}/rest/auth/angelbroking${request.path}`;
   try {
     const reply = await postLogin<SessionReply>(account, url, headers, JSON.stringify(request.body));
-    if (reply.status === false) return { isError: true, error: reply.message || request.refused };
+    if (refusal(reply) !== undefined) return { isError: true, error: reply.message || request.refused };
     if (reply.status === true) {
       reply.token_Data = {
         interactive_token: reply.data?.jwtToken,

@@ -178,6 +178,7 @@ export const angelOne: WireData = {
     },
     ...[
       { reply: { status: false, message: '' }, message: 'Login failed at AngleOne' },
+      { reply: { success: false, message: 'Invalid API Key' }, message: 'Invalid API Key' },
       { status: 404, reply: 'no such page', message: 'Interactive Data Resource not found (404)' },
       { status: 403, reply: { message: 'Invalid totp' }, message: 'Invalid totp' },
     ].map(({ message, ...refusal }) => ({
