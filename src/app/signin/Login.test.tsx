@@ -285,6 +285,16 @@ describe('in the desktop program', () => {
       expect(getStoredValue(storedAccessToken)).toBeNull();
     });
 
+    it('leads on a trader whose secret has changed at the broker', async () => {
+      const { id, accounts } = userOf(familyTrader);
+      const account = makePrimary('Zerodha', { InteractiveSecretKey: 'old' });
+      client = sandbox.exchange.accounts.get(account.client_code!);
+      openWith(signInAtBroker);
+      await logIn(familyTrader);
+      await screen.findByText(/^Token is invalid.*press Ctrl \+ R/);
+      sandbox.accountService.store.save({ id, accounts });
+    });
+
     it('asks for the code of an AngelOne account’s authenticator, and opens the sessions of those that copy it', async () => {
       const account = makePrimary('AngleOne');
       const copying = userOf(familyTrader).accounts.find(({ tag }) => tag === 'Double')!;
@@ -295,7 +305,7 @@ describe('in the desktop program', () => {
       await userEvent.keyboard('00000{Enter}');
       expect(desktop.invoke).not.toHaveBeenCalledWith('storeAngleOneToken', expect.anything());
       await userEvent.keyboard('0{Enter}');
-      await within(dialog).findByText(/^Authentication failed. Invalid credentials/);
+      await within(dialog).findByText(/^Authentication failed. Invalid credentials.*press Ctrl \+ R/);
 
       // The old code has gone, and the next one is typed at once.
       await userEvent.keyboard(`${oneTimeCode(client)}{Enter}`);

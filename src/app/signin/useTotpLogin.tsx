@@ -4,6 +4,7 @@ import type { BrokerAccount } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useAngleOneToken, useNirmalBangToken } from '../../shell/account/page';
 import { notifyFailure, OtpDialog, TOTP_LENGTH, useBusy } from '../../ui/page';
+import { EDIT_HINT } from './useWebLogin';
 
 /**
  * Logs the primary account in at a broker that wants the code of the user's authenticator every time. Then logs in the
@@ -34,7 +35,7 @@ export const useTotpLogin = (
       if (!brokercredentials?.length) return;
       await logInCopyingAccounts(brokercredentials);
     } catch (failure) {
-      setRefusal(notifyFailure(failure, 'Authentication failed. '));
+      setRefusal(notifyFailure(failure, 'Authentication failed. ') + EDIT_HINT);
       setTotp('');
       return;
     }
