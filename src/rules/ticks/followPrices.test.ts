@@ -281,3 +281,10 @@ test('the day of an index widens, and the satellite windows hear of it', async (
   const toSpotWindow = send.mock.calls.filter(([name]) => name === 'spot-window-data');
   expect(toSpotWindow.map(([, { indexMetrics }]) => indexMetrics)).toEqual([{ NIFTY: samples }, {}]);
 });
+
+test('an index moves the spot window even if its high and low of the day could not be read', async () => {
+  const send = vi.fn();
+  globalThis.ipcBridge = { send, invoke: async () => true } as unknown as IpcBridge;
+  tick(24_500, InstrumentIDs.NIFTY!);
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith('spot-window-data', expect.anything()));
+});

@@ -61,8 +61,8 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
 
   if (hasPositionMoved) refreshFiguresSoon(cache);
   if (!isXts || spotTicks.length > 0) updatePayoffWindow(cache, brokerName, rows);
-  const dayTicks = spotTicks.filter((tick) => followDay(cache, tick));
-  if (dayTicks.length > 0) {
+  for (const tick of spotTicks) followDay(cache, tick);
+  if (spotTicks.length > 0) {
     updateSpotWindow(cache, brokerName).catch((failure) =>
       logError('The spot window could not be updated', { failure: String(failure) }),
     );
@@ -95,14 +95,12 @@ export const followRow = (row: PositionsStoryRow, price: number, page: TickPage)
   }
 };
 
-/** Keeps high and low of the day; answers whether the instrument has a day's record. */
-const followDay = (cache: QueryClient, { ExchangeInstrumentID, LastTradedPrice }: MarketTick): boolean => {
+/** Keeps high and low of the day. */
+const followDay = (cache: QueryClient, { ExchangeInstrumentID, LastTradedPrice }: MarketTick): void => {
   const key = ohlcKey(ExchangeInstrumentID);
   const record = cache.getQueryData(key);
-  if (!record) return false;
-  const wider = widenDay(record, LastTradedPrice);
+  const wider = record && widenDay(record, LastTradedPrice);
   if (wider) cache.setQueryData(key, wider);
-  return true;
 };
 
 /** Renews the MTM of every account and the value of the positions. */
