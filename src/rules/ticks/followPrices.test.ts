@@ -30,6 +30,7 @@ import type { PriceCheckRule, PriceDiffRule } from '../records';
 import { positionOf } from '../testing/positions';
 import { followPrices } from './followPrices';
 import { lookAtLevels } from './lookAtLevels';
+import { payoffLegs } from './satelliteWindows';
 import type { TickPage } from './tickPage';
 
 vi.mock('../../marketdata/page', async (original) => ({
@@ -287,4 +288,10 @@ test('an index moves the spot window even if its high and low of the day could n
   globalThis.ipcBridge = { send, invoke: async () => true } as unknown as IpcBridge;
   tick(24_500, InstrumentIDs.NIFTY!);
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith('spot-window-data', expect.anything()));
+});
+
+test('the payoff leaves out an option that has expired, though it is still listed as held', () => {
+  itIs('2026-12-30T09:15');
+  const legs = payoffLegs([positionOf(CALL, -65), positionOf('NIFTY 05JAN2027 CE 24100', -65)]);
+  expect(legs).toMatchObject([{ strikePrice: 24_100 }]);
 });

@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { atmValuesKey, feedIndexIds, ohlcKey, quoteKey } from '../../marketdata';
 import {
   type BrokersAlias,
+  hasExpired,
   type IndexMetricsSample,
   type InstrumentId,
   indexMetricsHistoryKey,
@@ -13,10 +14,10 @@ import {
 import type { PayoffLeg, SpotWindowLiveData } from '../../shell';
 import { ipcBridge } from '../../shell/bridge/page';
 
-/** The open positions as the payoff window draws them. */
+/** The open positions as the payoff window draws them. An option that has expired may still be listed as held. */
 export const payoffLegs = (rows: readonly PositionsStoryRow[]): PayoffLeg[] =>
   rows
-    .filter(({ netQuantity }) => netQuantity !== 0)
+    .filter(({ netQuantity, tradingSymbol }) => netQuantity !== 0 && !hasExpired(tradingSymbol))
     .map((row) => ({
       premium: row.netQuantity > 0 ? row.avgBuyPrice : row.avgSellPrice,
       strikePrice: Number(row.strikePrice),
