@@ -14,7 +14,12 @@ export { arePricesOld, beginCatchUp, isBehind, registerCatchUp, waitingPrices } 
 export { onRenewal, renewLines, useRenewals } from './line/renewal';
 export { hasSleptSince, watchForSleep } from './line/sleep';
 export type { Frame } from './line/socket';
-export { createStandingNotice, isSessionMissed, useStandingNotice } from './line/standingNotice';
+export {
+  createStandingNotice,
+  isSessionMissed,
+  standingNotice,
+  useStandingNotice,
+} from './line/standingNotice';
 export { untilCaughtUp } from './line/untilCaughtUp';
 export { useLine } from './line/useLine';
 export { type LineWatch, reportNoSession, watchLine } from './line/watchLine';

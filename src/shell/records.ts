@@ -56,9 +56,11 @@ export interface PositionWindowData {
   alwaysOnTop?: boolean;
 }
 
-export type PositionWindowLiveData = Partial<
-  Pick<PositionWindowData, 'brokerData' | 'indexContractExpirations' | 'userSettings'>
->;
+export interface PositionWindowLiveData
+  extends Partial<Pick<PositionWindowData, 'brokerData' | 'indexContractExpirations' | 'userSettings'>> {
+  /** Why stops cannot act now, as the standing notice of the main page says it; empty while all is well. */
+  standingNotice?: string;
+}
 
 /** The data with which the MTM history window starts, and also what it hears later. */
 export interface MtmChartWindowData {

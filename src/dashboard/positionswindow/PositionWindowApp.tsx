@@ -4,6 +4,7 @@ import { ipcBridge } from '../../shell/bridge/page';
 import type { PositionWindowData } from '../../shell/records';
 import { NoticeProvider, NoticesInFooter, usePointedAt, usePush, WindowTheme } from '../../ui/page';
 import { BrokerPositionsWindow } from './BrokerPositionsWindow';
+import { useMainPageNotice } from './useMainPageNotice';
 import { useSilence } from './useSilence';
 import { blankWindow, nextWindowState } from './windowState';
 
@@ -33,6 +34,7 @@ const useWindowState = () => {
 export const PositionWindowApp = () => {
   const { state, dispatch } = useWindowState();
   useSilence();
+  useMainPageNotice();
   return (
     <WindowTheme mode={state.theme}>
       <NoticeProvider>

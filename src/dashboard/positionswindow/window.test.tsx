@@ -90,6 +90,21 @@ it('says that its figures stand still while the main page sends none', () => {
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
+it("keeps the main page's standing notice in sight for as long as it stands there", () => {
+  vi.useFakeTimers();
+  const hear = (standingNotice?: string) => {
+    act(() => desktop.push('receive-in-position-window', { standingNotice }));
+    for (let step = 0; step < 100; step += 1) act(() => void vi.advanceTimersByTime(50));
+  };
+  const alerts = () => screen.queryAllByRole('alert').map(({ textContent }) => textContent);
+  hear('Primary: no prices');
+  expect(alerts()).toEqual([expect.stringContaining('Main window: Primary: no prices')]);
+  hear('Primary: log in again');
+  expect(alerts()).toEqual([expect.stringContaining('log in again')]);
+  hear();
+  expect(alerts()).toEqual([]);
+});
+
 it('opens the first account of a start record, and is emptied by a live one alone', () => {
   start(account(1), account(2));
   start();

@@ -57,8 +57,9 @@ const listen = (listener: () => void) => {
   return () => listeners.delete(listener);
 };
 
-/** What the notice says, for a message that covers it; empty while all is well. */
-export const useStandingNotice = (): string => useSyncExternalStore(listen, () => textOf([...told.values()]));
+/** What the notice says, for a message or a window that covers it; empty while all is well. */
+export const standingNotice = (): string => textOf([...told.values()]);
+export const useStandingNotice = (): string => useSyncExternalStore(listen, standingNotice);
 
 const drawSoon = (): void => {
   for (const listener of listeners) listener();

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { mtmHistoryAccountKey } from '../../execution';
 import { getBrokerWisePositions } from '../../execution/page';
 import { atmValuesKey, feedIndexIds, readQuote } from '../../marketdata';
-import { useAtmUpdate } from '../../marketdata/page';
+import { standingNotice, useAtmUpdate } from '../../marketdata/page';
 import {
   ATM_TRACKED_SYMBOLS,
   type BrokerAccount,
@@ -51,6 +51,7 @@ const positionWindowData = (cache: QueryClient): PositionWindowLiveData => {
     brokerData: getBrokerWisePositions(inUserOrder(copying, userSettings), cache),
     indexContractExpirations: cache.getQueryData(indexContractExpirationsKey),
     userSettings,
+    standingNotice: standingNotice(),
   };
 };
 
