@@ -157,6 +157,13 @@ test('a trailing MTM stop loss rises with new highs, in whole steps', () => {
   expect(trail(100, 1100)).toEqual([null, '-4500.00']);
 });
 
+test('a trailing MTM stop loss stays below the MTM, however much more than a step it rises', () => {
+  const settings = { trail_mtm_start_point: '', trail_mtm_amount: 500 };
+  cache.setQueryData(mtmSlTargetKey('SL'), { value: '-2000', trailing: true });
+  const trail = (mtm: number) => updateMtmTrailingStopLoss(cache, -2000, mtm, settings);
+  expect([600, 1000, 1400, 3200].map(trail)).toEqual([null, '500.00', '1000.00', '3000.00']);
+});
+
 test('the settings give a level once, and what the page has stored goes before them', () => {
   const settings = { predefined_mtm_sl: -3000, predefined_mtm_target: null };
   const seed = (kind: LimitKind) => {

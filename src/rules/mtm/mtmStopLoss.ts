@@ -50,7 +50,7 @@ export const anchorsAt = (mtm = 0) => ({
 
 /**
  * What a new MTM changes in a trailing stop loss: for each whole step that a new high lies above the anchor, the
- * stop loss rises by the amount. It never falls.
+ * stop loss rises by the amount, as far as it stays below the MTM. It never falls.
  */
 const trailMtmStopLoss = (
   record: MtmSlTargetRecord,
@@ -67,10 +67,13 @@ const trailMtmStopLoss = (
   if (mtm <= high) return undefined;
 
   const step = setting(settings, 'trail_mtm_start_point');
+  const amount = setting(settings, 'trail_mtm_amount');
   const anchor = record.slAnchorMtm ?? high;
   const steps = wholeSteps(mtm - anchor, step);
+  // A stop loss at the MTM or above it would wait for a higher MTM, and stop no loss meanwhile.
+  const stepsBelowMtm = wholeSteps(mtm - 0.01 - stopLoss, amount);
   return {
-    value: (stopLoss + steps * setting(settings, 'trail_mtm_amount')).toFixed(2),
+    value: (stopLoss + Math.min(steps, stepsBelowMtm) * amount).toFixed(2),
     highestMtmSeen: mtm,
     slAnchorMtm: anchor + steps * step,
     ...(steps > 0 && { lastTrailedAt: now() }),
