@@ -108,6 +108,20 @@ describe('the quantity', () => {
     expect(field().value).toBe(quantity ? String(quantity) : '');
   });
 
+  it('keeps to a maximum that is saved later', async () => {
+    setLocalStorageData(storedOrderQuantity, 650);
+    const { cache, stores } = await open();
+    for (const [max_quantity, quantity] of [
+      [200, 195],
+      [3, 0],
+      [null, 65],
+    ] as const) {
+      cache.setQueryData(userSettingsKey, { max_quantity });
+      await pass(1);
+      expect(stores.orders.orderQuantity).toBe(quantity);
+    }
+  });
+
   it('is whole lots whenever the field is left', async () => {
     const { stores } = await open();
     for (const since of [0, 2000]) {

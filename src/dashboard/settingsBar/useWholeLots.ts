@@ -1,20 +1,22 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
-import { allowedQuantity, getInstrumentDetails, storedOrderQuantity } from '../../model';
+import { allowedQuantity, getInstrumentDetails, setting, storedOrderQuantity } from '../../model';
 import {
   setLocalStorageData,
   useInstrumentStoreContext,
   useOrderStoreContext,
   useWhenChanged,
 } from '../../model/page';
+import { useUserSettings } from '../../shell/account/page';
 
 const PAUSE_MS = 1500;
 
-/** Rounds the order quantity to whole lots as soon as it has not changed for a moment. */
+/** Keeps the order quantity to whole lots and to the user's maximum, as soon as it has not changed for a moment. */
 export const useWholeLots = (): void => {
   const cache = useQueryClient();
   const { indexContractExpirations, instrumentName, instrumentExpiry } = useInstrumentStoreContext();
   const { orderQuantity, setOrderQuantity } = useOrderStoreContext();
+  const maximum = setting(useUserSettings().data, 'max_quantity');
   const [settled, setSettled] = useState(orderQuantity);
 
   useEffect(() => {
@@ -32,6 +34,6 @@ export const useWholeLots = (): void => {
     setSettled(allowed);
     setLocalStorageData(storedOrderQuantity, allowed);
   });
-  // A new lot size also changes what whole lots are.
-  useWhenChanged([settled, lot], () => round());
+  // A new lot size also changes what whole lots are, and a lower maximum counts for the next order.
+  useWhenChanged([settled, lot, maximum], () => round());
 };
