@@ -20,6 +20,8 @@ describe('a setting as the program acts on it', () => {
     [{ initial_move_to: 'far' }, 'initial_move_to', 3],
     [{ auto_refresh_strangle_seconds: 3 }, 'auto_refresh_strangle_seconds', 5],
     [{ auto_refresh_strangle_seconds: 9 }, 'auto_refresh_strangle_seconds', 9],
+    // A trailing stop loss never moves away from the market.
+    [{ trail_mtm_amount: '-500' }, 'trail_mtm_amount', 500],
     [{ is_hedge: '1' }, 'is_hedge', true],
     [{ isNetWise: '0' }, 'isNetWise', false],
     // If yesterday's positions were hidden by default, an exit would leave them open.

@@ -19,6 +19,9 @@ const numberOrZero =
   (value: unknown): number | Missing =>
     value === 0 || value === '0' ? 0 : number(missing)(value);
 
+/** Reads a distance. With a minus, a trailing stop loss would move the wrong way, or not at all. */
+const distance = (value: unknown): number => Math.abs(number(1)(value));
+
 /** Reads each setting. Null means that there is no limit, no default or no choice. */
 const readers = {
   /** On unless the user has switched it off, because the positions of the day lack what was held overnight. */
@@ -72,12 +75,12 @@ const readers = {
   predefined_target: number(null),
   target_type: text('Points'),
   target_quantity: text('1 E'),
-  trail_sl_start_point: number(1),
-  trail_sl_amount: number(1),
+  trail_sl_start_point: distance,
+  trail_sl_amount: distance,
   predefined_mtm_sl: number(null),
   predefined_mtm_target: number(null),
-  trail_mtm_start_point: number(1),
-  trail_mtm_amount: number(1),
+  trail_mtm_start_point: distance,
+  trail_mtm_amount: distance,
 
   autoReconcile: onOff,
   reconcileAfter: number(30),

@@ -129,6 +129,13 @@ test('a trailing stop loss follows new extremes in whole steps', () => {
   ]);
 });
 
+test('a trailing stop loss follows the price, though its steps were typed with a minus sign', () => {
+  const sold = { value: '130.00', slAnchorPrice: 120, lowestPriceSeen: 115 };
+  const typed = { trail_sl_start_point: '-10', trail_sl_amount: '-5' };
+  expect(follow(-65, sold, [109], typed)).toEqual([['125.00', 110]]);
+  expect(follow(-65, sold, [109], { ...typed, trail_sl_start_point: '10' })).toEqual([['125.00', 110]]);
+});
+
 test('an emptied stop loss only takes its first price', () => {
   const empty = { value: null, trailing: false, highestPriceSeen: 7 };
   expect(trailStopLoss(empty, positionOf(CALL, -65), 120, steps)).toEqual({
