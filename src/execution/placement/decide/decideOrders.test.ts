@@ -315,6 +315,12 @@ const copying: Case[] = [
     notices: [`BUY Order Failed for ${CALL}, message : No account takes this order.`],
   },
   {
+    name: 'half a lot',
+    ticket: { orderQuantity: 32.5 },
+    orders: '',
+    notices: [`BUY Order Failed for ${CALL}, message : It is for less than a lot.`],
+  },
+  {
     name: 'an outside order of a primary without a family',
     ticket: { isThirdPartyOrder: true },
     orders: '',

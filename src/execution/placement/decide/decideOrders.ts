@@ -345,10 +345,11 @@ const decideAccount = (
  * A single account passes an order by in silence, but the user hears of one that no account takes. Copies of outside
  * orders and stop-loss orders have no such notice: they come by themselves, also where there is no account for them.
  */
-const noteNoAccount = (ticket: OrderTicket): Remark[] => {
+const noteNoAccount = (ticket: OrderTicket, { lotSize }: Sizes): Remark[] => {
   if (ticket.isThirdPartyOrder || isStopLoss(ticket) || !(ticket.orderQuantity > 0)) return [];
-  const notice = failureText(ticket, 'No account takes this order.');
-  return [{ notice, variant: 'error', throttleKey: 'no account' }];
+  const isTooSmall = ticket.orderQuantity < lotSize;
+  const reason = isTooSmall ? 'It is for less than a lot.' : 'No account takes this order.';
+  return [{ notice: failureText(ticket, reason), variant: 'error', throttleKey: 'no account' }];
 };
 
 /** Some legs of a strategy alone are another trade. Where the primary's stream copies, that cannot be helped. */
@@ -409,7 +410,9 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
       ? decision.toWatch
       : toWatchAtCopy(ticket, decision, market, sizes, atPrimary?.isLast),
   );
-  const isAnswered = slices.length > 0 || remarks.length > 0 || toWatch.length > 0;
+  // What only the log hears is no answer.
+  const isAnswered = slices.length > 0 || toWatch.length > 0 || remarks.some((remark) => 'notice' in remark);
+  if (!isAnswered) remarks.push(...noteNoAccount(ticket, sizes));
   const owed = decisions.flatMap(({ account, planned, keeps }) =>
     planned
       ? {
@@ -423,7 +426,7 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
       : [],
   );
   const legs = decisions.flatMap((decision) => decision.legs ?? []);
-  return { slices, toWatch, owed, legs, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
+  return { slices, toWatch, owed, legs, remarks };
 };
 
 /** The last price of a ticket's option; 0 where the feed knows it by another id. */
