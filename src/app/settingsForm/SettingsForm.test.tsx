@@ -33,8 +33,11 @@ let desktop: ReturnType<typeof openDesktop>;
 /** What the account service keeps. */
 let kept: UserSettings;
 let failure: string | undefined;
+/** The service answers once this has ended. */
+let delay: Promise<void> | undefined;
 
-const answer = (change: (payload: UserSettings) => UserSettings) => (call: object) => {
+const answer = (change: (payload: UserSettings) => UserSettings) => async (call: object) => {
+  await delay;
   if (failure !== undefined) throw new Error(failure);
   kept = change('reqPayload' in call ? (call.reqPayload as UserSettings) : kept);
   return { data: kept };
@@ -44,7 +47,7 @@ const Drawer = ({ children }: { children: ReactNode }) => {
   const [isOpen, setIsOpen] = useState(true);
   return (
     <>
-      <button type="button" aria-label="Close drawer" onClick={() => setIsOpen(false)} />
+      <button type="button" aria-label="Close drawer" onClick={() => setIsOpen((present) => !present)} />
       {isOpen && children}
     </>
   );
@@ -97,6 +100,7 @@ beforeEach(() => {
   } as DeploymentSettings);
   vi.mocked(getInstrumentData).mockResolvedValue({ indexContractExpirations: {} } as never);
   failure = undefined;
+  delay = undefined;
   cache = new QueryClient({ defaultOptions: { queries: { staleTime: Number.POSITIVE_INFINITY } } });
   setLocalStorageData(storedAccessToken, 'token');
   desktop = openDesktop({
@@ -279,6 +283,23 @@ describe('a save', () => {
     await press('Save Settings');
     await userEvent.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Save' }));
     await waitFor(() => expect(kept.nifty_interval).toBe(100));
+  });
+
+  it('waits for what a form is still saving that has been closed', async () => {
+    open({ lot_multiplier: 4 });
+    let answerNow = () => {};
+    delay = new Promise((resolve) => {
+      answerNow = resolve;
+    });
+    await type('Lot Multiplier', '6');
+    await press('Save Settings');
+    for (const _ of ['closed', 'open again']) await press('Close drawer');
+    await type('Nifty Default Qty', '650');
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save Settings' }).disabled).toBe(true);
+    answerNow();
+    await screen.findByText('Settings saved successfully');
+    await press('Save Settings');
+    await waitFor(() => expect(kept).toMatchObject({ lot_multiplier: 6, nifty_default_qty: 650 }));
   });
 
   it('keeps what was typed when it fails, and says why', async () => {

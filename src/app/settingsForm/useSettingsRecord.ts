@@ -1,13 +1,13 @@
-import { useQueryClient } from '@tanstack/react-query';
+import { useIsMutating, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { setting } from '../../model';
 import { useWhenChanged } from '../../model/page';
-import { userSettingsKey } from '../../model/user/keys';
+import { settingsFormMutationKey, userSettingsKey } from '../../model/user/keys';
 import type { UserSettings } from '../../model/user/records';
 import { clearMtmLimit, endingText, seedMtmLimitFromSettings, useEndingQuestion } from '../../rules/page';
 import { useResetSettings } from '../../rulescreens/page';
-import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
+import { upsertUserSettings, useAction, useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { notifyFailure, useBusy, useThemeContext } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
@@ -24,7 +24,8 @@ const changesBetween = (before: UserSettings, after: UserSettings): UserSettings
 export const useSettingsRecord = () => {
   const cache = useQueryClient();
   const { data: settings, dataUpdatedAt, isError, isFetching, refetch } = useUserSettings();
-  const { mutateAsync: upsertSettings } = useUpsertSettings();
+  const { mutateAsync: upsertSettings } = useAction(settingsFormMutationKey, upsertUserSettings);
+  const isUnderWay = useIsMutating({ mutationKey: settingsFormMutationKey }) > 0;
   const { mutateAsync: resetSettings } = useResetSettings();
   const { formData, errors, setFormData } = useSettingStoreContext()!;
   const { themeMode, setThemeMode } = useThemeContext();
@@ -103,7 +104,8 @@ export const useSettingsRecord = () => {
     isError,
     isFetching,
     refetch,
-    isSaving,
+    // This form does not show yet what one that was closed before is still saving, and would undo it.
+    isSaving: isSaving || isUnderWay,
     save: () => runSave(handleSaveSettings),
     isResetting,
     reset: () => runReset(handleResetSettings),

@@ -4,6 +4,8 @@ import type { UserProfile, UserSettings } from './records';
 /** Null when nobody is signed in. */
 export const userSettingsKey = cacheKey<UserSettings | null>()('user', 'settings');
 
+export const settingsFormMutationKey = ['user', 'settings', 'form'] as const;
+
 export const userDataKey = cacheKey<{ data: UserProfile } | null>()('user', 'userData');
 
 /** The e-mail address to which the last code did not go out; empty when it did. */
