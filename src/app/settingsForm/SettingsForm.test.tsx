@@ -285,6 +285,22 @@ describe('a save', () => {
     await waitFor(() => expect(kept.nifty_interval).toBe(100));
   });
 
+  it.each([
+    [{}, 'Nifty Interval', '100', ['The new strike interval counts only after a reload of the page']],
+    [
+      { isNetWise: 1 },
+      'Position Filter',
+      'Day Wise',
+      ['Reload the page before you trade on: the position filter has changed'],
+    ],
+    [{ nifty_interval: 100 }, 'Order Type', 'Market Limit', []],
+  ])('of %j says what needs a reload: %s %s', async (settings, label, entry, told) => {
+    open(settings);
+    await choose(label, entry);
+    await save();
+    expect(screen.queryAllByText(/reload/i).map(({ textContent }) => textContent)).toEqual(told);
+  });
+
   it('waits for what a form is still saving that has been closed', async () => {
     open({ lot_multiplier: 4 });
     let answerNow = () => {};

@@ -11,7 +11,7 @@ import { upsertUserSettings, useAction, useUserSettings } from '../../shell/acco
 import { logInfo } from '../../shell/logging/page';
 import { notifyFailure, useBusy, useThemeContext } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
-import { intervalWarning } from './intervalWarning';
+import { intervalWarning, reloadNotices } from './intervalWarning';
 import { applyMtmLimits, withShownLimits } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
 
@@ -60,6 +60,11 @@ export const useSettingsRecord = () => {
   });
   useEffect(() => () => tellOfUnsaved(), []);
 
+  const tellOfReload = (edited: UserSettings) => {
+    for (const notice of reloadNotices(settings ?? {}, edited))
+      enqueueSnackbar(notice, { variant: 'warning', persist: true });
+  };
+
   const handleSaveSettings = async () => {
     if (Object.values(errors).some(Boolean)) {
       enqueueSnackbar('Please fix validation errors before saving', { variant: 'error' });
@@ -75,6 +80,7 @@ export const useSettingsRecord = () => {
       loaded.current = formData;
       cache.setQueryData(userSettingsKey, saved);
       enqueueSnackbar('Settings saved successfully', { variant: 'success' });
+      tellOfReload(payload);
     } catch (failure) {
       notifyFailure(failure, 'Save failed: ');
     }
@@ -98,6 +104,7 @@ export const useSettingsRecord = () => {
     cache.setQueryData(userSettingsKey, { isPaperMode: settings?.isPaperMode, theme_mode: themeMode });
     void refetch();
     enqueueSnackbar('Settings reset to default', { variant: 'info' });
+    tellOfReload({});
   };
 
   return {
