@@ -76,7 +76,8 @@ export const useAccountChanges = (watched: Watched) => {
     }
     if (!isTradedOn(account)) {
       const notice = 'The stop losses were cleared: another account is the primary now.';
-      if (nameArmed(cache, ['stopLosses'])) tellAfterReload(notice, { variant: 'warning', persist: true });
+      if (nameArmed(cache, ['stopLosses']))
+        tellAfterReload(notice, { variant: 'warning', persist: true, key: notice });
       clearPrimaryAccountRules(cache);
     }
     location.reload();

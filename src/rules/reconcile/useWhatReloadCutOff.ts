@@ -55,7 +55,7 @@ export const useWhatReloadCutOff = (): void => {
   const nameRules = useEffectEvent(() => {
     const rules = isAnythingOpen(cache) ? readDescriptions(cache).filter(isPriceRuleLine) : [];
     const ended = `These rules have ended with the reload: ${rules.map(({ desc }) => desc).join('; ')}`;
-    if (rules.length > 0) tellAfterReload(ended, { variant: 'warning', persist: true });
+    if (rules.length > 0) tellAfterReload(ended, { variant: 'warning', persist: true, key: ended });
   });
   useEffect(showNoticesOfLastPage, []);
   useEffect(() => {

@@ -12,7 +12,7 @@ import { useTurn } from './noticeTurns';
 interface NoticeOptions {
   /** Label of the account that the notice is about. */
   brokerId?: string;
-  /** The notice came from another window, which has stored it. */
+  /** The notice came from another window or an earlier page, which has stored it. */
   fromIpc?: boolean;
 }
 

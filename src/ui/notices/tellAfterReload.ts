@@ -26,8 +26,8 @@ const forget = (text: string): void => keep(notices().filter(([each]) => each !=
 
 /** Shows a notice until the trader closes it, also over reloads, such as after the night has ended the sessions. */
 export const tellUntilClosed = (text: string, variant: 'warning' | 'error'): void => {
-  const options = { variant, persist: true, preventDuplicate: true };
-  tellAfterReload(text, options);
+  const options = { variant, persist: true, key: text };
+  tellAfterReload(text, { ...options, fromIpc: true });
   enqueueSnackbar(text, { ...options, onClose: () => forget(text) });
 };
 
@@ -52,7 +52,8 @@ export const showNoticesOfLastPage = (): void => {
   const user = getStoredEmail();
   if (user) dropNoticesOfOthers(user);
   const shown = notices();
-  keep(shown.filter(([, { key }]) => key !== undefined));
+  const lasting = shown.filter(([, { key }]) => key !== undefined);
+  keep(lasting.map(([text, options]) => [text, { ...options, fromIpc: true }]));
   shownKeys = shown.map(([text, options]) =>
     enqueueSnackbar(text, { ...options, onClose: () => forget(text) }),
   );

@@ -2,6 +2,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { saveErrorNotification } from '../../model/page';
 import { NoticeProvider } from './NoticeProvider';
 import { keepNoticesOf, showNoticesOfLastPage, tellAfterReload, tellUntilClosed } from './tellAfterReload';
 
@@ -18,12 +19,20 @@ const keptForNextPage = () => sessionStorage.getItem('noticesAfterReload') ?? ''
 beforeEach(() => sessionStorage.clear());
 afterEach(cleanup);
 
-it('keeps a notice for the page after a reload until the trader has closed it', async () => {
+it('shows a notice on every further page until the trader has closed it', async () => {
   render(<NoticeProvider>{null}</NoticeProvider>);
   tellUntilClosed('The level has ended.', 'warning');
   await screen.findByText('The level has ended.');
   expect(keptForNextPage()).toContain('The level has ended.');
 
+  for (let reloads = 0; reloads < 2; reloads++) {
+    cleanup();
+    render(<NoticeProvider>{null}</NoticeProvider>);
+    act(showNoticesOfLastPage);
+    await screen.findByText('The level has ended.');
+  }
+  // The notification log gets no further line from each page.
+  expect(saveErrorNotification).toHaveBeenCalledOnce();
   await userEvent.click(screen.getByRole('button'));
   expect(keptForNextPage()).not.toContain('The level has ended.');
 });

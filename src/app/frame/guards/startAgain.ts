@@ -17,6 +17,6 @@ export const startAgain = (): void => {
   sessionStorage.setItem(ENTRY, JSON.stringify(reloads));
   const notice =
     'The page could not be drawn and has started again. Price rules and timed exits have ended, and exits may have been cut off: please check the positions.';
-  tellAfterReload(notice, { variant: 'warning', persist: true });
+  tellAfterReload(notice, { variant: 'warning', persist: true, key: notice });
   location.reload();
 };

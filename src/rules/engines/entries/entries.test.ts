@@ -311,7 +311,7 @@ describe('a time rule', () => {
     followClock({ time: new Date('2026-08-10T15:00:00').getTime(), at: 0, rate: 0 });
     await pass;
     expect(batches()).toEqual([]);
-    expect(notices()).toEqual([expect.stringContaining('Entry at 01:00:00 PM was not made')]);
+    expect(notices()).toEqual([expect.stringContaining('Entry at 01:00:00 PM on 10 Aug was not made')]);
   });
 
   test('whose search has failed says so and is spent', async () => {

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import dayjs from 'dayjs';
 import { useEffect, useEffectEvent } from 'react';
 import { arePricesFlowing } from '../../../marketdata/page';
 import { now, timeToday } from '../../../model';
@@ -90,7 +91,8 @@ const takeDue = (page: EntryPage): TimeBasedEntryRule[] => {
 export const runTimePass = async (page: EntryPage): Promise<void> => {
   let turn: Promise<void> | undefined;
   for (const rule of takeDue(page)) {
-    const title = `Entry at ${rule.time}`;
+    // A notice may stand until the next day, which may have an entry at the same time.
+    const title = `Entry at ${rule.time} on ${dayjs(rule.addedAt ?? now()).format('D MMM')}`;
     if (isTooLate(rule)) tellTooLate(title);
     else turn = enter(page, title, { ...rule, qty: Number(rule.qty) || page.orderQuantity }, { turn });
   }
