@@ -114,3 +114,17 @@ it('sells the put of a straddle anew also where its call cannot be bought back',
   });
   expect(taken).toEqual([put, nextPut]);
 });
+
+it('does not call a buy refused that may have gone through', async () => {
+  const cache = new QueryClient();
+  cache.setQueryData(primaryBrokerKey, primaryAccount());
+  const orderOf = (tradingSymbol: string) => {
+    const order = { brokerId: 1, label: 'T1', tradingSymbol, quantity: 65, isUnclear: true };
+    return [{ ...order, execute: async () => null, drop: () => {} } as unknown as OrderExecutor];
+  };
+  const leg = { tradingSymbol: CALL } as OrderLeg;
+  const buys = [{ leg, orders: orderOf(CALL) }];
+  await runRoll({ cache, setTimestamp: () => {}, buys, makeSells: () => [orderOf(NEXT)], sold: [leg] });
+  const why = 'it is not known whether the buy before it went through';
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(`T1 : 65 ${NEXT} not sold, because ${why}.`);
+});

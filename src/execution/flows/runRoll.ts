@@ -49,8 +49,12 @@ const reportUnsold = (
 };
 
 const NOT_BOUGHT = 'the buy before it did not go through';
+const MAYBE_BOUGHT = 'it is not known whether the buy before it went through';
 const NOTHING_LEFT = 'nothing was left to buy back there';
 const NOT_SOLD_BY_PRIMARY = 'the primary account has not sold it';
+
+const whyUnsold = (buys: readonly OrderExecutor[]): string =>
+  buys.some(({ isUnclear }) => isUnclear) ? MAYBE_BOUGHT : NOT_BOUGHT;
 
 /** The legs to be bought on an account, each with its orders there. */
 const legsOn = (accountId: number, { buys }: Roll): Roll['buys'] => {
@@ -231,7 +235,7 @@ class SeriesRoll {
     const bought = await this.#buy(buys);
     if (!bought) {
       if (accountId === this.#primaryId) this.#noteRefused(due);
-      this.#giveUp(due.flat(), NOT_BOUGHT);
+      this.#giveUp(due.flat(), whyUnsold(buys.flat()));
       return;
     }
     const units = unitsToSell(due.map(unitsOf), bought);
@@ -339,7 +343,7 @@ const rollOnPaper = async (roll: Roll, run: OrderRun): Promise<void> => {
   // Another exit is closing all of it already.
   if (roll.buys.every(({ leg, orders }) => leg.isExit && orders.length === 0))
     reportUnsold([unsold], NOTHING_LEFT, 'info');
-  else reportUnsold([unsold], NOT_BOUGHT);
+  else reportUnsold([unsold], whyUnsold(buys.flat()));
 };
 
 /** On each account the sells of a series wait for all its buys: otherwise it could be short at both strikes. */
