@@ -104,6 +104,10 @@ playMoments({
       play.act((page) => page.sell(symbolOf(CE), LOT));
       await pass(10_000);
       expect(play.standing()).toEqual([expect.stringContaining('has been opened anew')]);
+      // The warning goes with what it warns of.
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(2000);
+      expect(play.standing()).toEqual([]);
     },
     leaves: [{ [CE]: -1 }],
   },

@@ -193,6 +193,17 @@ const hasGrown = (cache: QueryClient, { decidedAt, ...before }: PositionLevel, r
   return Math.abs(netQuantity) > openedLater(cache, option, { ...before, since });
 };
 
+/** Whether the level's position is open and has no stop loss. */
+const isUnguarded = (cache: QueryClient, level: PositionLevel): boolean =>
+  openRowOf(cache, level) !== undefined &&
+  !isValidValue(readSlTarget(cache, 'sl', level.instrumentId)?.value);
+
+const warnWhile = async (isTrue: () => boolean, notice: string, brokerId?: string): Promise<void> => {
+  const key = enqueueSnackbar(notice, { variant: 'warning', persist: true, brokerId });
+  while (isTrue()) await pause(LOOK_AGAIN_MS);
+  closeSnackbar(key);
+};
+
 /** Ends both levels. What the trader has opened meanwhile gets the levels that the settings give a new position. */
 const endLevels = (cache: QueryClient, level: PositionLevel, newer: PositionsStoryRow | undefined): void => {
   const { instrumentId, before, kind } = level;
@@ -200,24 +211,20 @@ const endLevels = (cache: QueryClient, level: PositionLevel, newer: PositionsSto
     if (isSameLevel(readSlTarget(cache, each, instrumentId), before[each]))
       writeSlTarget(cache, each, instrumentId, { ...blankSlTarget, isManual: newer === undefined });
   const settings = cache.getQueryData(userSettingsKey);
-  if (!newer || kind !== 'sl' || setting(settings, 'predefined_sl')) return;
-  if (isValidValue(readSlTarget(cache, 'sl', instrumentId)?.value)) return;
+  if (!newer || kind !== 'sl' || setting(settings, 'predefined_sl') || !isUnguarded(cache, level)) return;
   const notice = `${newer.tradingSymbol} has been opened anew while its stop loss was closing it, and has no stop loss now.`;
-  enqueueSnackbar(notice, { variant: 'warning', persist: true });
+  void warnWhile(() => isUnguarded(cache, level), notice);
 };
 
 /** Warns where the primary takes no orders: its position outlives the stop loss that has closed the family's. */
-const nameUnguarded = async (cache: QueryClient, level: PositionLevel): Promise<void> => {
-  const isUnguarded = () =>
-    !takesOrders(cache) && !isValidValue(readSlTarget(cache, 'sl', level.instrumentId)?.value);
+const nameUnguarded = (cache: QueryClient, level: PositionLevel): void => {
+  const isTrue = () => !takesOrders(cache) && isUnguarded(cache, level);
   const row = openRowOf(cache, level);
   const primary = cache.getQueryData(primaryBrokerKey);
-  if (!row || !primary || !isUnguarded()) return;
+  if (!row || !primary || !isTrue()) return;
   const brokerId = accountLabel(primary);
   const notice = `${brokerId} takes no orders and still holds ${row.tradingSymbol}, which has no stop loss now.`;
-  const key = enqueueSnackbar(notice, { variant: 'warning', persist: true, brokerId });
-  while (openRowOf(cache, level) && isUnguarded()) await pause(LOOK_AGAIN_MS);
-  closeSnackbar(key);
+  void warnWhile(isTrue, notice, brokerId);
 };
 
 export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): ActingLevel => {
@@ -247,7 +254,7 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
     if (!isWhole && isStanding()) rearm(cache, { ...level, price });
     // If a late fill has made the position larger, the levels stay, and close the rest at the next look.
     if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);
-    if (isWhole) void nameUnguarded(cache, level);
+    if (isWhole) nameUnguarded(cache, level);
   };
   return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, whenOwed, settle };
 };
