@@ -29,8 +29,9 @@ export const endMtmLimit = async (
   const settings = Object.fromEntries(ended.map((each) => [mtmSettingOf[each], null]));
   // The limits are cleared in the cache as well, so that the reset after a full exit finds nothing left to clear.
   cache.setQueryData(userSettingsKey, (present) => present && { ...present, ...settings });
-  if (await save(settings, ended.join(' and ')))
-    enqueueSnackbar(`MTM ${kind} reached`, { variant: 'success' });
+  // Said first: the account service may take long to save that, or fail.
+  enqueueSnackbar(`MTM ${kind} reached`, { variant: 'success' });
+  await save(settings, ended.join(' and '));
 };
 
 /** Ends an ATM limit that has acted. The other one stands, unless everything is closed. */

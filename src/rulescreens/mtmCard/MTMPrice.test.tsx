@@ -188,8 +188,16 @@ test('a reached stop loss closes everything once, and with it every other rule',
   });
   expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
   expect(page.cache.getQueryData(slTargetKey('sl', id))?.data.value ?? null).toBeNull();
-  expect(await savedLevel()).toBeNull();
+  await vi.waitFor(async () => expect(await savedLevel()).toBeNull());
   await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(false));
+});
+
+test('a reached stop loss is named though the account service cannot save that it has ended', async () => {
+  await userEvent.setup().type(screen.getByRole('textbox', { name: 'SL' }), '-1000{Enter}');
+  await vi.waitFor(() => expect(levels()[0]).toBe('-1000'));
+  sandbox.faults.set('pavona', { kind: 'refuse', on: '/settings/upsert' });
+  await moveTo(24_700);
+  await vi.waitFor(() => expect(page.text()).toContain('MTM SL reached'));
 });
 
 test('a level that is being saved while another one is reached does not close the positions again', async () => {
