@@ -57,6 +57,21 @@ playMoments({
       { 'CE 24700': 4, [CE]: -HELD - 2 },
     ],
   },
+  'the trader hears which hedge his own limit leaves out': {
+    settings: { is_hedge: 1, nifty_hedge_roundoff: 500, max_nifty_qty: 6 * LOT },
+    holds: [{ [CE]: -LOT, 'CE 25000': 5 * LOT }],
+    happens: async (play) => {
+      const hasHeard = play.listen();
+      play.act((page) => page.sell(symbolOf(CE), 3 * LOT));
+      await pass(3000);
+      expect(hasHeard('PRIMARY', 'CE 25000')).toBe(true);
+      expect(hasHeard('FAMILY1', 'CE 25000')).toBe(true);
+    },
+    leaves: [
+      { [CE]: -4, 'CE 25000': 6 },
+      { [CE]: -4, 'CE 25000': 6 },
+    ],
+  },
   'on paper, too, what a limit cuts of a sale gets no hedge': {
     accounts: [{ brokerName: 'xts' }],
     settings: { is_hedge: 1, hedge_interval: 4, sell_multiplier: 2, max_nifty_qty: 6 * LOT },

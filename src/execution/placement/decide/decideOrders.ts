@@ -171,6 +171,15 @@ const wantedOf = (ticket: OrderTicket, accountId: number, factor: number): numbe
   return covered ? Math.min(share, covered) : share;
 };
 
+/** Several sales may share the strike of their hedges. Where the cap leaves too little room there, they go out all the same. */
+const noteCutHedge = (ticket: OrderTicket, account: BrokerAccount, tradingSymbol: string): Remark[] => {
+  const isSold = ticket.isHedge && ticket.matchedOn?.(account.id);
+  if (!isSold) return [];
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : the hedge ${tradingSymbol} is left out, at least in part: your own quantity limit leaves too little room`;
+  return [{ notice, variant: 'error', brokerId }];
+};
+
 const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
   const { underlying, lotSize, cap } = sizes;
   const { tradingSymbol } = ticket;
@@ -179,9 +188,10 @@ const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): 
   const order = { accountId: PAPER_ACCOUNT_ID, tradingSymbol, quantity: wanted, cap, lotSize };
   const quantity = underCap(ticket, order, market);
   const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
+  const cutHedge = noteCutHedge(ticket, paperAccount, tradingSymbol);
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for`;
-    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], toWatch: [] };
+    return { slices: [], remarks: [{ notice, variant: 'error', ...about }, ...cutHedge], toWatch: [] };
   }
   const notice = `Qty reduced to ${quantity} for (Max: ${cap})`;
   const single = { ...ticket, isSingleOrder: true };
@@ -196,7 +206,7 @@ const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): 
   return {
     slices: slicesFor(paperAccount, tradingSymbol, parts, 0),
     owed: planned > 0 ? [share] : [],
-    remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
+    remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }, ...cutHedge] : [],
     toWatch: toWatch(paperAccount, tradingSymbol, plan),
   };
 };
@@ -257,12 +267,16 @@ const shareOf = (
   const ownCap = cap * capFactorOf(ticket, account, factor, underlying);
   const order = { accountId: account.id, tradingSymbol, quantity: wanted, cap: ownCap, lotSize };
   const quantity = underCap(ticket, order, market);
+  const cutHedge = noteCutHedge(ticket, account, tradingSymbol);
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for ${user}`;
-    return { quantity, remarks: [{ notice, variant: 'error', ...about }] };
+    return { quantity, remarks: [{ notice, variant: 'error', ...about }, ...cutHedge] };
   }
   const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number(ownCap.toFixed(2))})`;
-  return { quantity, remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [] };
+  return {
+    quantity,
+    remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }, ...cutHedge] : [],
+  };
 };
 
 const noteTooSmall = (ticket: OrderTicket, account: BrokerAccount, quantity: number, lotSize: number) => ({
