@@ -336,6 +336,27 @@ playMoments({
       { [CE]: -HELD, 'CE 24700': 1 },
     ],
   },
+  'the trader hears of each hedge that an account does not get': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    settings: { is_hedge: 1, hedge_interval: 4 },
+    holds: [{}],
+    happens: async (play) => {
+      const hedges = ['CE 24700', 'PE 24300'];
+      for (const way of ['rejects', 'cancels'] as const) {
+        const ends = [PRIMARY, FAMILY].map((account) => play.refuse(account, hedges, way));
+        const hasHeard = play.listen();
+        for (const option of [CE, 'PE 24500']) play.act((page) => page.sell(symbolOf(option), LOT));
+        await pass(5000);
+        const unnamedAt = (account: string) => hedges.filter((hedge) => !hasHeard(account, hedge));
+        expect(['PRIMARY', 'FAMILY1'].flatMap(unnamedAt), way).toEqual([]);
+        for (const end of ends) end();
+      }
+    },
+    leaves: [
+      { [CE]: -2, 'PE 24500': -2 },
+      { [CE]: -2, 'PE 24500': -2 },
+    ],
+  },
   'a reconcile by hand opens nothing that the primary is still to close, and no notice advises one': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY);

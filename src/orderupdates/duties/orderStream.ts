@@ -98,6 +98,8 @@ interface EndedOrder {
   isFinal: boolean;
   /** The order was an exit that is still owed, and its standing notice says why it has failed. */
   isTold: boolean;
+  /** Why the broker or the exchange has ended the order; absent if it filled, or if the trader may have cancelled it. */
+  failure?: string;
   ownPrice?: number;
 }
 
@@ -370,8 +372,8 @@ export class OrderStream {
     this.#countOutside(order);
     if (isForFamily(desk, 'orders', order.tag)) {
       this.#copies.copyOrder(order, { isNews, isTold });
-      if (isNews && !isExit) this.#nameUnfilled(order);
-    } else this.#follow(order, { isNews, isExit, isFinal, isTold, ownPrice });
+      if (isNews && !isExit) this.#nameUnfilled(order, failure);
+    } else this.#follow(order, { isNews, isExit, isFinal, isTold, failure, ownPrice });
 
     const { fills } = this.format;
     const filled = order.quantity - order.unfilled;
@@ -414,7 +416,7 @@ export class OrderStream {
     if (isNews) this.#answerEnd(order, end);
   }
 
-  #answerEnd(order: ReportedOrder, { isExit, isFinal, isTold, ownPrice }: EndedOrder): void {
+  #answerEnd(order: ReportedOrder, { isExit, isFinal, isTold, failure, ownPrice }: EndedOrder): void {
     const { duties } = this.format;
     const { cache } = this.page;
     // An account that is being exited takes no retry, so the trader hears the broker's reason at once.
@@ -424,7 +426,7 @@ export class OrderStream {
     const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
     if (notice?.telling === 'unthrottled' && !isTold) tellRefusal(this.#desk, notice.text);
     else if (notice && !isTold) this.#notify(order, notice.text);
-    else if (!retry && !isExit) this.#nameUnfilled(order);
+    else if (!retry && !isExit) this.#nameUnfilled(order, failure);
     if (!retry) return;
 
     const isClosing = isExit || (!readOrderTag(order.tag).isOwn && this.#onlyCloses(order));
@@ -446,11 +448,15 @@ export class OrderStream {
     if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);
   }
 
-  /** Names an entry that was not to wait. Of several in one option only the first is named, so no number is. */
-  #nameUnfilled(order: ReportedOrder): void {
+  /**
+   * Names an entry that the exchange has cancelled, or that was not to wait. Of several in one option only the first is
+   * named, so no number is.
+   */
+  #nameUnfilled(order: ReportedOrder, failure?: string): void {
     const { state, unfilled, tag, side, tradingSymbol, reason } = order;
     const isImmediate = this.format.changeOf(order).modifiedTimeInForce === 'IOC';
-    if (!isImmediate || state !== 'cancelled' || unfilled === 0 || !readOrderTag(tag).isOwn) return;
+    const isLost = state === 'cancelled' && unfilled > 0 && (failure || isImmediate);
+    if (!isLost || !readOrderTag(tag).isOwn) return;
     const why = reason || 'IOC';
     this.#notify(order, `${side} ${tradingSymbol}: what was not filled at once is cancelled (${why})`);
   }
@@ -469,8 +475,9 @@ export class OrderStream {
   }
 
   /** Notices of one option do not silence those of another. */
-  #notify({ shownSymbol }: ReportedOrder, text: string): void {
-    notifyThrottled(text, `stream ${this.mounted.id} ${shownSymbol}`, refusalNoticeOf(this.#desk, text));
+  #notify({ tradingSymbol, shownSymbol }: ReportedOrder, text: string): void {
+    const option = tradingSymbol || shownSymbol;
+    notifyThrottled(text, `stream ${this.mounted.id} ${option}`, refusalNoticeOf(this.#desk, text));
   }
 
   #takeFill(fill: Fill): void {
