@@ -5,7 +5,7 @@ import { expect, vi } from 'vitest';
 import { diceFor } from './testing/common/dice';
 import { prepareDays } from './testing/common/page';
 import { pass } from './testing/common/pageLife';
-import { LOT, symbolOf } from './testing/scenes/brokers';
+import { LOT, symbolOf, waysToRefuse } from './testing/scenes/brokers';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import {
   CE,
@@ -342,7 +342,7 @@ playMoments({
     holds: [{}],
     happens: async (play) => {
       const hedges = ['CE 24700', 'PE 24300'];
-      for (const way of ['rejects', 'cancels'] as const) {
+      for (const way of waysToRefuse) {
         const ends = [PRIMARY, FAMILY].map((account) => play.refuse(account, hedges, way));
         const hasHeard = play.listen();
         for (const option of [CE, 'PE 24500']) play.act((page) => page.sell(symbolOf(option), LOT));
@@ -353,8 +353,8 @@ playMoments({
       }
     },
     leaves: [
-      { [CE]: -2, 'PE 24500': -2 },
-      { [CE]: -2, 'PE 24500': -2 },
+      { [CE]: -3, 'PE 24500': -3 },
+      { [CE]: -3, 'PE 24500': -3 },
     ],
   },
   'a reconcile by hand opens nothing that the primary is still to close, and no notice advises one': {

@@ -217,9 +217,9 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
     enqueueSnackbar(failureText(ticket, reason), options);
   } else if (failure.isSnackbar) {
     const user = account.interactiveUserId || account.id;
-    // The trader has to know every leg that his strategy lacks, and every position that stays open.
+    // The trader has to know every leg and every hedge that he lacks, and every position that stays open.
     const key =
-      ticket.smallestLegLots || ticket.isExit
+      ticket.smallestLegLots || ticket.isHedge || ticket.isExit
         ? (`leg ${account.id} ${ticket.tradingSymbol}` as const)
         : account.id;
     notifyThrottled(`${user} : ${failureText({ orderSide, tradingSymbol }, reason)}`, key, options);
