@@ -9,7 +9,7 @@ import Select from '@mui/material/Select';
 import { styled } from '@mui/material/styles';
 import TextField from '@mui/material/TextField';
 import Tooltip from '@mui/material/Tooltip';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { LimitKind } from '../../rules';
 import { readable, selectMenuProps } from '../../ui/page';
 import type { MtmCodeOption } from './mtmLimits';
@@ -69,6 +69,11 @@ export const LevelField = (props: LevelFieldProps) => {
   const idle = useRef<ReturnType<typeof setTimeout>>(undefined);
   const lastEdit = useRef(0);
   useEffect(() => () => clearTimeout(idle.current), []);
+  const isTyping = draft !== undefined;
+  // After a refusal and after Escape, the field shows the level of before. What is typed next replaces that.
+  useLayoutEffect(() => {
+    if (!isTyping && document.activeElement === field.current) field.current?.select();
+  }, [isTyping]);
 
   const text = draft ?? level;
 

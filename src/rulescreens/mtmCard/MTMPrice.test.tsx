@@ -104,6 +104,22 @@ test('a level is saved where it makes sense, and kept for the next start', async
   expect(await savedLevel()).toBeNull();
 });
 
+test('what is typed after a refused level, or after Escape, stands alone', async () => {
+  const user = userEvent.setup();
+  const field = screen.getByRole('textbox', { name: 'Target' });
+  const target = () => page.cache.getQueryData(mtmSlTargetKey('Target'))?.value;
+  await user.type(field, '50000{Enter}');
+  await vi.waitFor(() => expect(target()).toBe('50000'));
+  await user.clear(field);
+  await user.type(field, '-90000{Enter}');
+  await vi.waitFor(() => expect(field).toHaveProperty('value', '50000'));
+  await user.keyboard('6');
+  expect(field).toHaveProperty('value', '6');
+  await user.keyboard('{Escape}70000{Enter}');
+  await vi.waitFor(() => expect(target()).not.toBe('50000'));
+  expect(target()).toBe('70000');
+});
+
 test('a level that is cleared while it is being saved is none', async () => {
   const waiting: (() => void)[] = [];
   const { fetch } = globalThis;

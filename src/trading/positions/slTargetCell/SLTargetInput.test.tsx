@@ -84,6 +84,20 @@ test.each([
   expect([document.activeElement, cell.writes()]).toEqual([document.body, 1]);
 });
 
+test('what is typed after a refused level, or after a refused text, stands alone', async () => {
+  const user = userEvent.setup();
+  cell = await openCell('sl', 'Sold');
+  await user.click(cell.field);
+  await user.keyboard('120{Enter}');
+  await user.click(cell.field);
+  await user.keyboard('90{Enter}130{Enter}');
+  expect(cell.record()?.value).toBe(130);
+  await user.click(cell.field);
+  await user.paste('1,400');
+  await user.keyboard('140{Enter}');
+  expect(cell.record()?.value).toBe(140);
+});
+
 test('commits when the field is left and when the typing has ended, but not what nobody typed', async () => {
   vi.useFakeTimers();
   cell = await openCell('sl', 'Sold');

@@ -1,5 +1,5 @@
 import { styled } from '@mui/material/styles';
-import { type ComponentProps, useEffect, useEffectEvent, useState } from 'react';
+import { type ComponentProps, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { getInstrumentDetails, InstrumentLotSize, readSymbol } from '../../../model';
 import { useInstrumentStoreContext } from '../../../model/page';
@@ -86,12 +86,16 @@ export const useWholeLots = ({ tradingSymbol, instrument, netQuantity }: Positio
 export const useLevelInput = (level: number, commit: (level: number) => boolean) => {
   /** What is not committed yet: a typed text, a choice beside the field, or both. */
   const [pending, setPending] = useState<{ draft?: string; isChosen?: boolean }>();
+  const field = useRef<HTMLInputElement>(null);
   const text = pending?.draft ?? String(level);
   // The change is cleared at once: a field that loses the keyboard focus with a change in it would commit that again.
   const end = (rest?: typeof pending) => flushSync(() => setPending(rest));
   const commitText = (): boolean => {
     end();
-    return commit(Number(text));
+    const isAccepted = commit(Number(text));
+    // The field shows the level of before again. What is typed next replaces that.
+    if (!isAccepted && document.activeElement === field.current) field.current?.select();
+    return isAccepted;
   };
   const commitWhenIdle = useEffectEvent(commitText);
   useEffect(() => {
@@ -101,10 +105,15 @@ export const useLevelInput = (level: number, commit: (level: number) => boolean)
   }, [pending]);
 
   const input: ComponentProps<'input'> = {
+    ref: field,
     inputMode: 'decimal',
     placeholder: 'Type a number…',
     value: text,
-    onChange: ({ target }) => isPriceText(target.value) && setPending({ ...pending, draft: target.value }),
+    onChange: ({ target }) => {
+      if (isPriceText(target.value)) setPending({ ...pending, draft: target.value });
+      // React is about to put the level back, with the caret behind it.
+      else if (pending?.draft === undefined) queueMicrotask(() => target.select());
+    },
     onFocus: ({ target }) => target.select(),
     onBlur: () => pending && commitText(),
     onKeyDown: ({ key, currentTarget }) => {
