@@ -69,6 +69,7 @@ test.each([
   ['target', 'Sold', '100', 'Target value should be less than current LTP'],
   ['target', 'Bought', '100', 'Target value should be greater than current LTP'],
   ['target', 'Bought', '101.03', tick],
+  ['target', 'Sold', '.5', 0.5],
 ] as const)('the %s of a %s position at 100 takes %s as %s', async (kind, tableType, typed, outcome) => {
   const user = userEvent.setup();
   cell = await openCell(kind, tableType);
@@ -118,6 +119,10 @@ test('commits when the field is left and when the typing has ended, but not what
   vi.advanceTimersByTime(2499);
   expect(cell.record()?.value).toBe(120);
   vi.advanceTimersByTime(1);
+  expect(cell.record()?.value).toBe(130);
+
+  type('.');
+  fireEvent.blur(cell.field);
   expect(cell.record()?.value).toBe(130);
 
   type('');

@@ -92,7 +92,8 @@ export const useLevelInput = (level: number, commit: (level: number) => boolean)
   const end = (rest?: typeof pending) => flushSync(() => setPending(rest));
   const commitText = (): boolean => {
     end();
-    const isAccepted = commit(Number(text));
+    // A point alone is no level yet.
+    const isAccepted = text !== '.' && commit(Number(text));
     // The field shows the level of before again. What is typed next replaces that.
     if (!isAccepted && document.activeElement === field.current) field.current?.select();
     return isAccepted;

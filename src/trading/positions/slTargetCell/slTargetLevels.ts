@@ -5,7 +5,7 @@ import { readQtyCode } from '../../../rules';
 import type { TableType } from '../../records';
 
 /** Whether a text may stand in the field: a number, or the beginning of one. */
-export const isPriceText = (text: string): boolean => /^(-?(\d+\.?\d*|\.\d+))?$/.test(text);
+export const isPriceText = (text: string): boolean => /^(\.|-?(\d+\.?\d*|\.\d+))?$/.test(text);
 
 /** Whether the level lies above the price, as for the stop loss of a sold position and the target of a bought one. */
 const isAbovePrice = (kind: SlTargetKind, tableType: TableType): boolean =>
