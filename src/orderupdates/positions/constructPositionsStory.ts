@@ -84,7 +84,7 @@ export const buildStory = (
     return held ? [storyRow(held, market)] : [];
   };
   const all = rowsOf(body) ?? [];
-  const merged = merge ? merge(all) : all;
+  const merged = merge ? merge(all, market) : all;
   const rows = merged.flatMap((row) => {
     const known = finished.get(row);
     if (known) return known;

@@ -1,4 +1,9 @@
-import { ExpiringInstrumentOptions, type InstrumentData, type PositionsStoryRow } from '../../model';
+import {
+  type BrokersAlias,
+  ExpiringInstrumentOptions,
+  type InstrumentData,
+  type PositionsStoryRow,
+} from '../../model';
 import type { BrokerRow, RowsPlace } from '../brokerRows';
 
 /** One option that an account holds or has held today, as its broker tells it. */
@@ -26,8 +31,8 @@ export interface PositionsFormat extends RowsPlace {
   isTraded?(row: BrokerRow): boolean;
   /** Undoes a habit of the broker in one row. */
   tidy?(row: BrokerRow): BrokerRow;
-  /** Puts together the rows that are one position. */
-  merge?(rows: BrokerRow[]): BrokerRow[];
+  /** Puts together the rows that are one position. `market` tells the ids that the page's prices have. */
+  merge?(rows: BrokerRow[], market?: { instruments: InstrumentData; feedBroker: BrokersAlias }): BrokerRow[];
   /** Undefined if the row turns out to be no option of the program; throws if it cannot be read. */
   read(row: BrokerRow, instruments: InstrumentData): HeldOption | undefined;
   /** A row that reads as `held`. Only needed where no event tells of fills: elsewhere the events change the rows. */

@@ -1,21 +1,23 @@
-import { utcDay } from '../../model';
+import { BrokersAlias, type InstrumentData, utcDay } from '../../model';
+import { instrumentsOf } from '../../model/page';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { HeldOption, PositionsFormat } from './format';
 
 /** Paper positions are what the executed orders of the paper order book come to. */
 export const paperTrade: PositionsFormat = {
   ...rowsAt('data'),
-  merge: (orders) => {
+  merge: (orders, market) => {
     const positions = new Map<unknown, BrokerRow[]>();
     for (const order of orders) {
       if (order.status !== 'Execute') continue;
-      const earlier = positions.get(order.instrument_token);
+      const id = market ? presentId(order, market) : order.instrument_token;
+      const earlier = positions.get(id);
       if (earlier) earlier.push(order);
-      else positions.set(order.instrument_token, [order]);
+      else positions.set(id, [order]);
     }
-    return [...positions.values()].flatMap((all) => {
+    return [...positions].flatMap(([instrument_token, all]) => {
       const executed = ofToday(all);
-      return executed.length > 0 ? { ...all[0], executed } : [];
+      return executed.length > 0 ? { ...all[0], instrument_token, executed } : [];
     });
   },
   read: ({ tradingsymbol, instrument_token, exchange, executed }) => ({
@@ -24,6 +26,26 @@ export const paperTrade: PositionsFormat = {
     exchangeSegment: textIn(exchange),
     ...calculateOrderStats(executed as BrokerRow[]),
   }),
+};
+
+/**
+ * An order keeps the option's id of the broker whose account was the primary then. Another primary's broker has an id of
+ * its own, and by the old one no price would reach the position, and no exit close it.
+ */
+const presentId = (
+  { instrument_token: id, tradingsymbol }: BrokerRow,
+  { instruments, feedBroker }: { instruments: InstrumentData; feedBroker: BrokersAlias },
+): unknown => {
+  const idAt = (broker: BrokersAlias) => {
+    const list = instrumentsOf(instruments, broker);
+    const row = list.bySymbol(textIn(tradingsymbol));
+    return row && textIn(list.idOf(row));
+  };
+  const present = idAt(feedBroker);
+  // An expired option is in no list any more.
+  if (!present) return id;
+  const isKnown = [feedBroker, ...Object.values(BrokersAlias)].some((broker) => idAt(broker) === textIn(id));
+  return isKnown ? present : id;
 };
 
 /**

@@ -240,6 +240,14 @@ describe('paper positions', () => {
     ]);
   });
 
+  it('are closed by the orders of another broker that has become the primary', () => {
+    const { ids } = sandbox.market.contract(LONG)!;
+    const earlier = { ...sold, instrument_token: String(ids.Zerodha) };
+    const present = { ...bought, instrument_token: String(ids.xts) };
+    expect(rowsOf(earlier)).toMatchObject([{ instrumentId: ids.xts, netQuantity: -65 }]);
+    expect(rowsOf(earlier, present)).toMatchObject([{ instrumentId: ids.xts, netQuantity: 0 }]);
+  });
+
   it('bring into a day only what is still open', () => {
     const [before, today] = ['2020-08-10T10:00:00.000Z', new Date().toISOString()].map((time) => ({
       order_timestamp: time,
