@@ -122,6 +122,8 @@ export interface OrderExecutor {
   isNeedless?: boolean;
   /** After an answer: the broker has rejected the order since, or what was left of it. */
   isRejected?: () => boolean;
+  /** Whether an exit keeps the order from leaving, which the trader hears from that exit. */
+  isCalledOff?: () => boolean;
   /** Meant to close or reduce a position. */
   isExit?: boolean;
   /** The account in notices. */

@@ -132,6 +132,18 @@ playMoments({
       { [NEXT]: -HELD, 'PE 24500': -HELD },
     ],
   },
+  'it is no alarm that an exit of everything keeps a roll from selling': {
+    happens: async (play) => {
+      play.tellLate(FAMILY, 500);
+      const hasRead = play.listen();
+      play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
+      await pass(50);
+      play.act((page) => page.exitAll());
+      await pass(5000);
+      expect(hasRead('not sold')).toBe(false);
+    },
+    leaves: [{}, {}],
+  },
   'on paper it is no alarm that a stop loss moves nothing because an MTM limit is closing all': {
     isPaper: true,
     accounts: [{ brokerName: 'xts' }],

@@ -289,7 +289,8 @@ class SeriesRoll {
   async #sell(orders: OrderExecutor[], place: number): Promise<void> {
     // Nothing would watch the new option at an account that holds it alone.
     if (this.#refused.has(place)) {
-      this.#giveUp(orders, NOT_SOLD_BY_PRIMARY);
+      if (orders.every((order) => order.isCalledOff?.())) this.run.drop(orders);
+      else this.#giveUp(orders, NOT_SOLD_BY_PRIMARY);
       return;
     }
     const areSold = await Promise.all(orders.map((order) => this.run.one(order)));

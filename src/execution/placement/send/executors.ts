@@ -191,6 +191,7 @@ const executorOf = (
       executor.quantity = units;
     },
     isRejected: () => counted?.isRejected() === true,
+    isCalledOff: () => counted?.isCalledOff() === true,
   };
   return executor;
 };
