@@ -38,6 +38,7 @@ export {
   getInstrumentDetails,
   getNearestExpiryKey,
   hasExpired,
+  isPastTrading,
 } from './instruments/contracts';
 export {
   AngleOneInstrumentIDs,

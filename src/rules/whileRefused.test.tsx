@@ -814,6 +814,19 @@ scene(
 );
 
 scene(
+  'an exit of everything on paper asks for no option that has expired, as nobody can close it',
+  { ...onPaper, time: '2026-08-11T15:00' },
+  async (play) => {
+    await play.nextMorning('2026-08-12T09:20', () => vi.spyOn(play.market, 'price').mockReturnValue(0));
+    await pass(3000);
+    const hasRead = play.listen();
+    play.act((page) => page.exitAll());
+    await pass(5000);
+    expect([hasRead(CE), hasRead('No positions to exit')]).toEqual([false, true]);
+  },
+);
+
+scene(
   'a paper exit that is refused late ends no schedule: the position is still open',
   onPaper,
   async (play) => {

@@ -15,7 +15,7 @@ import { decisionsMade } from '../flows/decisions';
 import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import { netQuantity } from '../placement/decide/orderLimits';
+import { isStuckOnPaper, netQuantity } from '../placement/decide/orderLimits';
 import { takeSnapshot } from '../placement/decide/snapshot';
 import { listenForEntries, tellOfExit } from '../placement/underway/orderNews';
 import { callOffEntries, queuedEntries } from '../placement/underway/ordersOnTheirWay';
@@ -54,10 +54,16 @@ interface BulkAction extends Pick<OrderTicket, 'logContext' | 'exitId'> {
 
 interface SizedAction extends BulkAction, ActionSize {}
 
+/** Without expired paper positions whose orders would only fail. */
+const tradable = <Row extends Position>(cache: QueryClient, rows: readonly Row[]): Row[] => {
+  const market = takeSnapshot(cache);
+  return rows.filter((row) => !isStuckOnPaper(market, row.tradingSymbol));
+};
+
 const storyOf = ({ cache, account }: BulkAction): PositionsStoryRow[] => {
   const story = cache.getQueryData(positionsStoryKey(account.id));
   if (!story) throw new Error(`The positions of account ${account.id} are not loaded.`);
-  return story.data;
+  return tradable(cache, story.data);
 };
 
 /** Whether an exit is for all that is open. Then it stands in for the exits that are closing it already. */
@@ -195,8 +201,12 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
   const { cache, account, onlyBuySell, actionFilter, filters, isExitSecondary } = action;
   const lots = lotsOf(cache);
   const mtmOf = (row: Position) => cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, account.id));
-  const chosen = <Row extends Position>(rows: readonly Row[]): Row[] =>
-    onlyBuySell ? restrictedPositions(rows, onlyBuySell, mtmOf) : openPositions(rows, actionFilter, filters);
+  const chosen = <Row extends Position>(all: readonly Row[]): Row[] => {
+    const rows = tradable(cache, all);
+    return onlyBuySell
+      ? restrictedPositions(rows, onlyBuySell, mtmOf)
+      : openPositions(rows, actionFilter, filters);
+  };
   try {
     const isOfAll = !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
     const isOfWhole = isWhole(action);

@@ -77,6 +77,14 @@ const endOf = (expiry: string): number => {
 /** Whether an option, or its contract ("NIFTY 28AUG2025"), is over: from the day after the expiry on. */
 export const hasExpired = (symbol: TradingSymbol = ''): boolean => now() >= endOf(readSymbol(symbol).expiry);
 
+/** Whether an option has expired and has left the list of contracts, so that it cannot be traded any more. */
+export const isPastTrading = (contracts: ContractExpirations | undefined, symbol: TradingSymbol): boolean => {
+  if (!hasExpired(symbol)) return false;
+  const { underlying, expiry } = readSymbol(symbol);
+  const listed = contracts?.[underlying] ?? [];
+  return listed.length > 0 && listed.every((contract) => formatDate(contract.expiry) !== formatDate(expiry));
+};
+
 /** Drops the contracts that have expired. An underlying without live contracts keeps an empty list. */
 export const filterExpiredContracts = (contracts?: ContractExpirations | null): ContractExpirations => {
   const present = now();

@@ -379,6 +379,10 @@ const twentyPositions = Object.fromEntries(
   Array.from({ length: 20 }, (_, place) => [`NIFTY 29DEC2026 PE ${23_000 + place * 50}`, -65]),
 );
 
+const twentyExpired = Object.fromEntries(
+  Object.entries(twentyPositions).map(([option, units]) => [option.replace('2026', '2020'), units]),
+);
+
 const paper: Case[] = [
   {
     name: 'the paper account alone, unsliced and without multipliers',
@@ -399,6 +403,11 @@ const paper: Case[] = [
     notices: [
       'You can not open more than 20 open positions, please close some positions before placing new orders. or switch to live trading',
     ],
+  },
+  {
+    name: 'a position beside twenty that have expired',
+    market: { settings: { isPaperMode: 1 }, positions: { [-1]: twentyExpired } },
+    orders: '-1:65',
   },
   {
     name: 'more of an open position beside nineteen others',

@@ -3,6 +3,7 @@ import {
   type BrokerAccount,
   getInstrumentDetails,
   InstrumentIntervals,
+  isPastTrading,
   netQuantityIn,
   PAPER_ACCOUNT_ID,
   readSymbol,
@@ -83,6 +84,13 @@ export const strikeLimitRefusal = (
   return openings.map((leg) => strikeRefusal(leg, market, [holder])).find(Boolean);
 };
 
+/** On paper an expired option stays open, and nobody can close it once it has no price any more. */
+export const isStuckOnPaper = (market: OrderSnapshot, tradingSymbol: string): boolean => {
+  if (!market.isPaperMode || !isPastTrading(market.contracts, tradingSymbol)) return false;
+  const row = market.positions(PAPER_ACCOUNT_ID).find((each) => each.tradingSymbol === tradingSymbol);
+  return row !== undefined && market.quote(row.marketFeedId || row.instrumentId) === 0;
+};
+
 /** The most that the fields allow, in percent. */
 const MOST_PROTECTION = 50;
 
@@ -113,7 +121,9 @@ export const refusal = (
       : primary?.id;
   const open = market.positions(holder ?? PAPER_ACCOUNT_ID).filter((row) => row.netQuantity !== 0);
   const isOpen = open.some((row) => row.tradingSymbol === ticket.tradingSymbol);
-  if (isPaperMode && !isOpen && !ticket.isExit && open.length >= MOST_PAPER_POSITIONS) {
+  const isFull = () =>
+    open.filter((row) => !isStuckOnPaper(market, row.tradingSymbol)).length >= MOST_PAPER_POSITIONS;
+  if (isPaperMode && !isOpen && !ticket.isExit && isFull()) {
     return 'You can not open more than 20 open positions, please close some positions before placing new orders. or switch to live trading';
   }
   // An exit only closes, and what is foreseen has been allowed before the exit that it follows. A correction trades what the
