@@ -383,6 +383,8 @@ const twentyExpired = Object.fromEntries(
   Object.entries(twentyPositions).map(([option, units]) => [option.replace('2026', '2020'), units]),
 );
 
+const EXPIRED = 'NIFTY 29DEC2020 CE 24500';
+
 const paper: Case[] = [
   {
     name: 'the paper account alone, unsliced and without multipliers',
@@ -403,6 +405,19 @@ const paper: Case[] = [
     notices: [
       'You can not open more than 20 open positions, please close some positions before placing new orders. or switch to live trading',
     ],
+  },
+  {
+    name: 'an option that has expired',
+    ticket: { tradingSymbol: EXPIRED, isExit: true },
+    market: { settings: { isPaperMode: 1 }, positions: { [-1]: { [EXPIRED]: -65 } } },
+    orders: '',
+    notices: [`BUY Order Failed for ${EXPIRED}, message : The option has expired.`],
+  },
+  {
+    name: 'the same by a level, which tries again and would say so each time',
+    ticket: { tradingSymbol: EXPIRED, isExit: true, exitId: 'level' },
+    market: { settings: { isPaperMode: 1 }, positions: { [-1]: { [EXPIRED]: -65 } } },
+    orders: '-1:65',
   },
   {
     name: 'a position beside twenty that have expired',

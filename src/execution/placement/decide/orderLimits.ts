@@ -10,7 +10,7 @@ import {
   setting,
 } from '../../../model';
 import type { OrderLeg, OrderTicket } from '../../records';
-import { failureText, isPricedByTrader, isStopLoss } from '../../ticket';
+import { failureText, isExitByHand, isPricedByTrader, isStopLoss } from '../../ticket';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 
 const MOST_PAPER_POSITIONS = 20;
@@ -103,6 +103,10 @@ export const refusal = (
   const { isPaperMode, primary } = market;
   if (isPaperMode && isStopLoss(ticket)) {
     return failureText(ticket, 'Paper trading has no stop-loss orders.');
+  }
+  // The exit of a level is repeated, and has a standing notice of its own.
+  if (isExitByHand(ticket) && isStuckOnPaper(market, ticket.tradingSymbol)) {
+    return failureText(ticket, 'The option has expired.');
   }
   if (Number.isNaN(ticket.orderQuantity)) return failureText(ticket, 'The quantity is unknown.');
   const { orderType, limitPrice = 0 } = ticket;
