@@ -126,6 +126,7 @@ export const LevelField = (props: LevelFieldProps) => {
       value={text}
       error={isRefused}
       placeholder={kind === 'SL' ? 'Enter SL' : 'Enter TP'}
+      onFocus={() => field.current?.select()}
       onChange={({ target }) => edit(target.value)}
       slotProps={{
         // The label holds a button, so it has to take clicks.

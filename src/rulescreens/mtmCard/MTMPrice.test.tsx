@@ -104,7 +104,7 @@ test('a level is saved where it makes sense, and kept for the next start', async
   expect(await savedLevel()).toBeNull();
 });
 
-test('what is typed after a refused level, or after Escape, stands alone', async () => {
+test('what is typed after a click, a refused level or Escape stands alone', async () => {
   const user = userEvent.setup();
   const field = screen.getByRole('textbox', { name: 'Target' });
   const target = () => page.cache.getQueryData(mtmSlTargetKey('Target'))?.value;
@@ -118,6 +118,10 @@ test('what is typed after a refused level, or after Escape, stands alone', async
   await user.keyboard('{Escape}70000{Enter}');
   await vi.waitFor(() => expect(target()).not.toBe('50000'));
   expect(target()).toBe('70000');
+  await user.click(field);
+  await user.keyboard('90000{Enter}');
+  await vi.waitFor(() => expect(target()).not.toBe('70000'));
+  expect(target()).toBe('90000');
 });
 
 test('a level that is cleared while it is being saved is none', async () => {
