@@ -45,15 +45,15 @@ export const ensureDependencies = async () => {
   console.log('Installing the dependencies …');
   // The build needs the development packages, also where the environment leaves them out.
   const options = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
+  // Left to itself, npm goes on after Ctrl-C, and in the end deletes what the next start has installed.
+  const end = () => npm.kill('SIGKILL');
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+  for (const signal of signals) process.on(signal, end);
   const npm = spawn('npm', ['ci', ...options], {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',
   });
-  // Left to itself, npm goes on after Ctrl-C, and in the end deletes what the next start has installed.
-  const end = () => npm.kill('SIGKILL');
-  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
-  for (const signal of signals) process.on(signal, end);
   const [status] = await once(npm, 'exit');
   for (const signal of signals) process.off(signal, end);
   if (status !== 0) process.exit(status ?? 1);
