@@ -13,11 +13,10 @@ import { selectMenuProps } from '../../ui/page';
 import { AutoTiles, BreakdownCards } from './CalculatorResults';
 import { FigureField, TitledDialog } from './pieces';
 import { type CalculatorStart, useCalculator } from './useCalculator';
-import { type Multipliers, multipliersOf } from './withAuto';
+import { multipliersOf } from './withAuto';
 
 interface TradingMultiplierCalcProps extends CalculatorStart {
   setCalcModalOpen: (isOpen: boolean) => void;
-  onApplyMultipliers?: (multipliers: Multipliers) => void;
 }
 
 const Heading = ({ children }: { children: string }) => (

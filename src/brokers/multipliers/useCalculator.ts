@@ -3,6 +3,7 @@ import { type MultiplierEntry, primaryEntry, storedMargin } from '../../executio
 import { type ContractExpirations, getLotAndFreezeQty, indexContractExpirationsKey } from '../../model';
 import { useCacheEntry, useWhenChanged } from '../../model/page';
 import type { Typed } from './pieces';
+import type { Multipliers } from './withAuto';
 
 export interface CalculatorStart {
   calcModalOpen: boolean;
@@ -12,6 +13,8 @@ export interface CalculatorStart {
   brokers?: readonly MultiplierEntry[];
   /** When absent, the page's own contracts count. */
   indexContractExpirations?: ContractExpirations;
+  /** Takes the multipliers over for an account. Without it, the calculator only shows them. */
+  onApplyMultipliers?: (multipliers: Multipliers) => void;
 }
 
 interface Fields {
@@ -40,10 +43,17 @@ const fieldsAtOpening = (
   const primary = primaryEntry(start.brokers ?? []);
   const instrumentName = start.initialInstrumentName || lastName;
   const { lotSize, freezeQty } = getLotAndFreezeQty(instrumentName, contracts);
+  // An account must not copy by an example: beside a real margin, that could make fifty lots of one.
+  const exampleFor = (margin: number | undefined, example: number) =>
+    start.onApplyMultipliers && margin !== undefined ? 0 : example;
   return {
     primaryMargin:
-      positive(start.initialPrimaryMargin) || (primary && storedMargin(primary)) || blank.primaryMargin,
-    secondaryMargin: positive(start.initialSecondaryMargin) || blank.secondaryMargin,
+      positive(start.initialPrimaryMargin) ||
+      (primary && storedMargin(primary)) ||
+      exampleFor(start.initialPrimaryMargin, blank.primaryMargin),
+    secondaryMargin:
+      positive(start.initialSecondaryMargin) ||
+      exampleFor(start.initialSecondaryMargin, blank.secondaryMargin),
     lotSize: lotSize || blank.lotSize,
     freezeQty: freezeQty || blank.freezeQty,
     instrumentName,

@@ -274,6 +274,17 @@ it.each([
   expect(sent('update-broker-multiplier')).toEqual([set, set]);
 });
 
+it.each([
+  ['0.0', '5000000.0'],
+  ['1000000.0', '-5000.0'],
+])('applies no multiplier by an example margin, at funds of %s and %s', (primary, own) => {
+  live([account(1, [], { margins: { total: primary } }), account(2, [], { margins: { total: own } })]);
+  fireEvent.click(screen.getByLabelText('Set Multiplier'));
+  fireEvent.click(screen.getByLabelText('Open Multiplier Calculator'));
+  fireEvent.click(screen.getByText('Apply Auto Multipliers'));
+  expect(sent('update-broker-multiplier')).toEqual([]);
+});
+
 it('lays stored columns over the defaults', () => {
   vi.spyOn(console, 'error').mockReturnValue();
   localStorage.setItem(storedBrokerColumns.name, '[{"field":"mtm","hide":true}]');
