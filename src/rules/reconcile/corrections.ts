@@ -28,6 +28,12 @@ export const lotSizes = (contracts: ContractExpirations | undefined): LotSizeOf 
 export const openRows = <Row extends Holding>(rows: readonly Row[]): Row[] =>
   rows.filter((row) => row && row.netQuantity !== 0);
 
+/** What an account holds of underlyings whose multiplier is 0, which only the trader closes. */
+export const uncopiedRows = <Row extends Holding>(held: readonly Row[], terms: CopyTerms): Row[] =>
+  openRows(held).filter(
+    ({ tradingSymbol }) => multiplierOf(terms, readSymbol(tradingSymbol).underlying) <= 0,
+  );
+
 /** The order that changes a holding by that much, up or down. */
 export const legFor = (tradingSymbol: TradingSymbol, change: number): OrderLeg => ({
   tradingSymbol,

@@ -244,6 +244,16 @@ describe('a pass', () => {
     expect(notices()).toEqual([]);
   });
 
+  it('does not call an account reconciled that keeps its positions at a multiplier of 0', async () => {
+    trade(member, CALL, -1);
+    await open({}, { multiplier: 0, nifty_multiplier: null });
+    await pass(false);
+    trade(member, CALL, 1);
+    await vi.waitUntil(() => page.cache.getQueryData(positionsStoryKey(2))?.data[0]?.netQuantity === 0);
+    await pass(false);
+    expect(notices()).toEqual([`Not reconciled for SON: with a multiplier of 0 it keeps ${CALL}.`, IN_LINE]);
+  });
+
   it('by itself is put off in silence by an order that comes meanwhile', async () => {
     behind();
     await open(on);

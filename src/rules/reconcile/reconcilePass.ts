@@ -38,7 +38,7 @@ import {
   needsReconcile,
   waitsForPendingOrders,
 } from './cachedBooks';
-import { lotSizes } from './corrections';
+import { lotSizes, uncopiedRows } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
 import { isWarnedOf, showFindings } from './findings';
 import { reportsOn } from './reconcileReports';
@@ -241,7 +241,8 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   const { legs, amiss, unsized } = correctionsOf(cache, account, expected.held, held);
   const refused = isAutoReconcile ? refusedCorrections(cache, account.id, legs) : [];
   if (unsized.length > 0) report.failed(`The lot size is unknown of ${unsized.join(', ')}.`);
-  if (legs.length === 0) return isAutoReconcile || unsized.length > 0 ? undefined : report.inLine();
+  if (legs.length === 0)
+    return isAutoReconcile || unsized.length > 0 ? undefined : report.inLine(uncopiedRows(held, account));
 
   // An exit that the primary owes has a notice of its own, and the trader need not press anything.
   const lotSizeOf = lotSizes(cache.getQueryData(indexContractExpirationsKey));

@@ -29,7 +29,7 @@ const marker = (words: string): string => `[${DASHES.slice(1)}${words}${DASHES}]
 const MOST_NAMED = 4;
 
 /** "NIFTY 11AUG2026 CE 24500, PE 24500, SENSEX 13AUG2026 CE 80000 and 3 more" */
-const optionsOf = (legs: readonly OrderLeg[]): string => {
+const optionsOf = (legs: readonly Pick<OrderLeg, 'tradingSymbol'>[]): string => {
   const sorted = legs.toSorted((one, other) => one.tradingSymbol.localeCompare(other.tradingSymbol));
   const names = sorted.slice(0, MOST_NAMED).map((leg, place) => {
     const contract = contractOf(leg.tradingSymbol);
@@ -193,7 +193,10 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       notifySystem({ title: 'Reconciliation Executed', message, logLine });
       tellAbout(account, 'success', message);
     },
-    inLine: () => tellAbout(account, 'success', `All positions are reconciled for ${user}.`),
+    inLine: (uncopied: readonly Holding[]) =>
+      uncopied.length > 0
+        ? tell(`Not reconciled for ${user}: with a multiplier of 0 it keeps ${optionsOf(uncopied)}.`)
+        : tellAbout(account, 'success', `All positions are reconciled for ${user}.`),
     failed: (failure: unknown) => {
       cache.setQueryData(reconcileIsResetKey, false);
       console.error(`Failed to reconcile for broker ${account.brokerName || account.id}:`, failure);
