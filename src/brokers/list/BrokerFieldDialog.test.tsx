@@ -27,7 +27,7 @@ it('says before an account with open positions copies nothing that the exits of 
   const type = (value: string) =>
     fireEvent.change(screen.getByLabelText('Multiplier'), { target: { value } });
   type('0.5');
-  expect(screen.queryByText(/Positions are open here/)).toBeNull();
+  expect(screen.queryByText(/Positions are open/)).toBeNull();
   type('0');
   screen.getByText(/no stop loss, limit or exit of the primary closes them/);
   page.close();

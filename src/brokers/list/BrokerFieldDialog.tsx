@@ -6,7 +6,7 @@ import Switch from '@mui/material/Switch';
 import TextField from '@mui/material/TextField';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useId, useRef, useState } from 'react';
-import { accountLabel, type BrokerAccount, takesPart } from '../../model';
+import { accountLabel, type BrokerAccount, positionsStoryKey, takesPart } from '../../model';
 import { mtmForLevels, shiftText, uncopiedText, useMtmData } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
@@ -150,6 +150,7 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
   const mtm = mtmForLevels(useMtmData(account.id).data) ?? (takesPart(account) ? undefined : 0);
 
   const change = changeOf(account.id, action, values, mtm);
+  const held = cache.getQueryData(positionsStoryKey(account.id))?.data ?? [];
 
   const saveBrokerFieldUpdate = () => {
     if (!change || isBusy) return;
@@ -166,7 +167,9 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
     action === 'Multiplier' ? (
       <>
         <MultiplierPanel account={account} accounts={accounts} values={values} onChange={setValues} />
-        <DialogContentText sx={{ mt: 2 }}>{change && uncopiedText(cache, account, change)}</DialogContentText>
+        <DialogContentText sx={{ mt: 2 }}>
+          {change && uncopiedText([{ label: accountLabel(account), held, terms: change }])}
+        </DialogContentText>
       </>
     ) : (
       <Field

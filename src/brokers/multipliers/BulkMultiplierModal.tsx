@@ -20,8 +20,9 @@ import {
   type MultiplierEntry,
   primaryEntry,
 } from '../../execution/page';
-import type { ContractExpirations } from '../../model';
+import { type ContractExpirations, positionsStoryKey } from '../../model';
 import { useWhenChanged } from '../../model/page';
+import { uncopiedText } from '../../rules/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { BulkRow } from './BulkRow';
 import { type BulkMultiplierRow, bulkRowOf, nameWithId, rowWithAuto, updateOf } from './bulkRows';
@@ -58,7 +59,9 @@ const useBulkRows = (props: BulkMultiplierModalProps) => {
     setRows(
       enabledFamilyEntries(brokers).map((entry) => {
         const margin = entryMargin(cache, entry);
-        return bulkRowOf(entry, margin, getAutoMultipliers(ofPrimary, margin, contracts));
+        const held =
+          'positions' in entry ? entry.positions : cache.getQueryData(positionsStoryKey(entry.id))?.data;
+        return bulkRowOf(entry, margin, getAutoMultipliers(ofPrimary, margin, contracts), held ?? []);
       }),
     );
   };
@@ -171,8 +174,9 @@ export const BulkMultiplierModal = (props: BulkMultiplierModalProps) => {
         </TableContainer>
       )}
       <DialogActions sx={{ px: 2.5, py: 2 }}>
-        <Typography variant="body2" sx={{ mr: 'auto', color: 'text.secondary' }}>
-          {rows.length} broker(s) configured. Clicking Confirm applies all multiplier changes immediately.
+        <Typography variant="body2" sx={{ flex: 1, color: 'text.secondary' }}>
+          {rows.length} broker(s) configured. Clicking Confirm applies all multiplier changes immediately.{' '}
+          {uncopiedText(rows.map((row) => ({ ...row, terms: updateOf(row) })))}
         </Typography>
         <Button disabled={isSaving} onClick={onClose}>
           Cancel

@@ -1,6 +1,7 @@
 import type { AutoMultipliers, BrokerMultiplierUpdate } from '../../execution';
 import { accountOfEntry, type MultiplierEntry } from '../../execution/page';
 import { accountLabel } from '../../model';
+import type { Holding } from '../../orderupdates';
 import type { Typed } from './pieces';
 import { type Multipliers, withAuto } from './withAuto';
 
@@ -17,6 +18,8 @@ export interface BulkMultiplierRow {
   nifty_multiplier: Typed;
   customSensex: boolean;
   sensex_multiplier: Typed;
+  /** What the account held when the dialog opened. */
+  held: readonly Holding[];
 }
 
 /** "Half (XTS2)": the label, and the id by which the broker knows the account. */
@@ -31,6 +34,7 @@ export const bulkRowOf = (
   entry: MultiplierEntry,
   margin: number,
   auto: AutoMultipliers,
+  held: readonly Holding[],
 ): BulkMultiplierRow => {
   const account = accountOfEntry(entry);
   const brokerName = nameWithId(entry);
@@ -45,6 +49,7 @@ export const bulkRowOf = (
     nifty_multiplier: nifty || auto.niftyMultiplier,
     customSensex: Boolean(sensex),
     sensex_multiplier: sensex || auto.sensexMultiplier,
+    held,
   };
 };
 

@@ -5,6 +5,7 @@ import { SnackbarProvider } from 'notistack';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { MultiplierEntry } from '../../execution/page';
+import { type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { BulkMultiplierModal } from './BulkMultiplierModal';
 import { TradingMultiplierCalc } from './TradingMultiplierCalc';
 
@@ -64,6 +65,8 @@ it('saves a row for each enabled family account, and stays open when that fails'
     { id: 4, copyTradeStatus: 0, status: 1 },
     { id: 5, status: 'closed' },
   ] as MultiplierEntry[];
+  const held = { tradingSymbol: 'NIFTY 11AUG2026 CE 24500', netQuantity: -65 } as PositionsStoryRow;
+  cache.setQueryData(positionsStoryKey(2), { data: [held] });
   const [onSave, onClose] = [vi.fn().mockRejectedValueOnce(new Error('refused')), vi.fn()];
   render(
     <BulkMultiplierModal open {...{ brokers, onSave, onClose }} indexContractExpirations={contracts()} />,
@@ -75,6 +78,7 @@ it('saves a row for each enabled family account, and stays open when that fails'
   expect(button('Confirm & Save All').disabled).toBe(true);
   type('Multiplier of A', '');
   expect(text()).toContain('Inherits base (0: nothing is copied)');
+  expect(text()).toContain('Positions are open at A. With a multiplier of 0');
   fireEvent.click(screen.getByLabelText('Custom Nifty of A'));
   type('Nifty multiplier of A', '0');
   expect(button('Confirm & Save All').disabled).toBe(true);

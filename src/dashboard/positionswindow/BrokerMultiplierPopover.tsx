@@ -23,6 +23,7 @@ import {
 import type { BrokerWisePositions } from '../../execution';
 import { getAutoMultipliers } from '../../execution/page';
 import { accountLabel, type ContractExpirations, indianCurrencyFormatter } from '../../model';
+import { uncopiedText } from '../../rules/page';
 import { HedgeSwitch } from '../../ui/page';
 import { sendMultipliers } from './actions';
 
@@ -124,13 +125,16 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
     isRefusedMultiplier(typed.multiplier) ||
     [typed.nifty_multiplier, typed.sensex_multiplier].some(isRefusedCustom);
 
+  const label = accountLabel(account.brokerDetails);
+  const uncopied = uncopiedText([{ label, held: account.positions, terms: typed }]);
+
   /** Puts multipliers into the fields, and answers what the fields show then. */
   const fill = (present: CopyMultipliers<number>, given: Multipliers) => {
     const multipliers = withAuto(present, given);
     setBase(multipliers.multiplier);
     setNifty(customOf(multipliers.nifty_multiplier));
     setSensex(customOf(multipliers.sensex_multiplier));
-    tellWhatStays([[accountLabel(account.brokerDetails), given]]);
+    tellWhatStays([[label, given]]);
     return multipliers;
   };
   const onApplyMultipliers = (given: Multipliers) => {
@@ -212,6 +216,7 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
             auto={auto.sensexMultiplier}
             onChange={setSensex}
           />
+          {uncopied && <Typography variant="caption">{uncopied}</Typography>}
           <Button variant="contained" disabled={isRefused} onClick={saveBrokerMultiplier}>
             Update
           </Button>

@@ -245,6 +245,18 @@ it('leaves the base multiplier of an account at 0 when another one is changed', 
   ]);
 });
 
+it.each([
+  ['Set Multiplier', 'Multiplier (Base / Sensex)'],
+  ['Auto Multipliers', 'Multiplier of U2'],
+])('"%s" says that an account which copies nothing any more keeps its positions', (button, field) => {
+  const held = [position('CE', 24_500, -75)];
+  live([account(1), account(2, held), account(3, held, { multiplier: 0, nifty_multiplier: 2 })]);
+  fireEvent.click(screen.getAllByRole('button', { name: button })[0]!);
+  expect(screen.queryByText(/Positions are open/)).toBeNull();
+  fireEvent.change(screen.getByLabelText(field, { selector: 'input' }), { target: { value: '' } });
+  screen.getByText(/Positions are open at U2\. With a multiplier of 0, no stop loss/);
+});
+
 it('sends 0 for an empty multiplier, and nothing for one below 0', () => {
   live([account(1), account(2, [], { sensex_multiplier: 2 })]);
   fireEvent.click(screen.getByLabelText('Set Multiplier'));

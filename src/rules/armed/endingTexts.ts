@@ -1,8 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type CopyTerms, multiplierOf } from '../../execution';
+import type { CopyTerms } from '../../execution';
 import { nameUnderWay } from '../../execution/underway';
-import { accountLabel, type BrokerAccount, readSymbol } from '../../model';
-import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed, openRows } from './countArmed';
+import { accountLabel, type BrokerAccount } from '../../model';
+import type { Holding } from '../../orderupdates';
+import { uncopiedRows } from '../reconcile/corrections';
+import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
 
 export const underWayText = (cache: QueryClient): string => {
   const underWay = nameUnderWay(cache);
@@ -33,8 +35,17 @@ export const shiftText = (cache: QueryClient, account: BrokerAccount): string =>
     ? 'Positions are open here. At another shift the exits of the primary no longer find them, and a reconcile trades them over.'
     : '';
 
-/** What the trader has to know before an account copies by these multipliers; empty when it copies all that it holds. */
-export const uncopiedText = (cache: QueryClient, { id }: BrokerAccount, terms: CopyTerms): string =>
-  openRows(cache, id).some(({ tradingSymbol }) => !multiplierOf(terms, readSymbol(tradingSymbol).underlying))
-    ? 'Positions are open here. With a multiplier of 0, no stop loss, limit or exit of the primary closes them.'
+interface Copying {
+  label: string;
+  held: readonly Holding[];
+  terms: CopyTerms;
+}
+
+/** What the trader has to know before accounts copy by these multipliers; empty when they copy all that they hold. */
+export const uncopiedText = (accounts: readonly Copying[]): string => {
+  const keeping = accounts.filter(({ held, terms }) => uncopiedRows(held, terms).length > 0);
+  const names = new Intl.ListFormat('en-GB').format(keeping.map(({ label }) => label));
+  return keeping.length > 0
+    ? `Positions are open at ${names}. With a multiplier of 0, no stop loss, limit or exit of the primary closes them.`
     : '';
+};
