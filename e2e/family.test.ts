@@ -90,6 +90,12 @@ it('without a countdown, until "Reconcile" is pressed', async () => {
   await expect.poll(redRows).toEqual([]);
 });
 
+it('a comma in a multiplier counts as its point', async () => {
+  await clickInRow('[aria-label="Set Multiplier"]');
+  await enter(window, '[placeholder="1.0"]', '2,5');
+  await window.waitForFunction(() => document.body.textContent.includes('Total Multiplier: 4.00'));
+});
+
 it('a multiplier set in the window sizes the next order', async () => {
   await clickInRow('[aria-label="Set Multiplier"]');
   await enter(window, '[placeholder="1.0"]', '3');

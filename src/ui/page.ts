@@ -38,6 +38,7 @@ export { a11yProps, TabPanel } from './pieces/TabPanel';
 export { TimeField } from './pieces/TimeField';
 export { canShare, openInBrowser, shareAddress } from './shareOnX';
 export { inTheirPlaces, usePointedAt } from './stillRows';
+export { takeCommaAsPoint } from './takeCommaAsPoint';
 export { brand, derivativeFont, derivativeType, gray, green, orange, readable, red } from './theme/colours';
 export { ThemeProviderWithContext, useThemeContext } from './theme/ThemeProviderWithContext';
 export { WindowTheme } from './theme/WindowTheme';

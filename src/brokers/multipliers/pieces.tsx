@@ -6,6 +6,7 @@ import Stack from '@mui/material/Stack';
 import TextField, { type TextFieldProps } from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useId } from 'react';
+import { takeCommaAsPoint } from '../../ui/page';
 
 /** The text of a field, or the number that the program has put there. */
 export type Typed = string | number;
@@ -57,23 +58,25 @@ export const FigureField = ({ name, onEdit, ...field }: FigureFieldProps) => (
   />
 );
 
+const RefusingField = ({ refusal, ...field }: FigureFieldProps & { refusal: string | false }) => (
+  <FigureField {...field} onBeforeInput={takeCommaAsPoint} error={Boolean(refusal)} helperText={refusal} />
+);
+
 /** With a multiplier below 0, an account would copy nothing, and nobody would notice. */
 export const isRefusedMultiplier = (value: Typed | null | undefined): boolean => Number(value) < 0;
 
-export const MultiplierField = (props: FigureFieldProps) => {
-  const isRefused = isRefusedMultiplier(props.value);
-  return <FigureField {...props} error={isRefused} helperText={isRefused && 'Must not be below 0'} />;
-};
+export const MultiplierField = (props: FigureFieldProps) => (
+  <RefusingField {...props} refusal={isRefusedMultiplier(props.value) && 'Must not be below 0'} />
+);
 
 /** A 0 would stand for the base multiplier, where the trader means that nothing is copied. */
 export const isRefusedCustom = (value: Typed | null | undefined): boolean =>
   (value ?? '') !== '' && !(Number(value) > 0);
 
 /** The multiplier of one index. */
-export const CustomMultiplierField = (props: FigureFieldProps) => {
-  const isRefused = isRefusedCustom(props.value);
-  return <FigureField {...props} error={isRefused} helperText={isRefused && 'Must be above 0'} />;
-};
+export const CustomMultiplierField = (props: FigureFieldProps) => (
+  <RefusingField {...props} refusal={isRefusedCustom(props.value) && 'Must be above 0'} />
+);
 
 /** The text for the base multiplier, which counts for an index without its own. */
 export const baseText = (base: Typed | null | undefined): string =>

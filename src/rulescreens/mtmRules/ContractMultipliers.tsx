@@ -11,7 +11,7 @@ import type { BrokerAccount } from '../../model';
 import type { MtmMultiplierRule } from '../../rules';
 import { HedgeSwitch } from '../../ui/page';
 import { INDEX_NAMES, type IndexName, indexFields, multipliersTooltip, withCustom } from './ruleDraft';
-import { MULTIPLIER_STEPS, StepField } from './StepField';
+import { multiplierProps, StepField } from './StepField';
 
 interface ContractMultipliersProps {
   rule: MtmMultiplierRule;
@@ -41,7 +41,7 @@ const IndexMultiplier = ({
       />
       {rule[flag] ? (
         <StepField
-          {...MULTIPLIER_STEPS}
+          {...multiplierProps}
           label={`${index} Multiplier`}
           value={rule[field]}
           onEdit={(text) => onEdit({ ...rule, [field]: text })}

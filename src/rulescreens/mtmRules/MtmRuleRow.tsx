@@ -21,7 +21,7 @@ import {
   withAccount,
   withReach,
 } from './ruleDraft';
-import { MULTIPLIER_STEPS, StepField } from './StepField';
+import { multiplierProps, StepField } from './StepField';
 
 const REACH_LABELS = { PERCENT: '% Reach', MTM: 'MTM (₹)' } as const;
 const NO_ACCOUNT = 'Select Acc.';
@@ -139,7 +139,7 @@ export const MtmRuleRow = (props: MtmRuleRowProps) => {
         />
       </Hint>
       <StepField
-        {...MULTIPLIER_STEPS}
+        {...multiplierProps}
         label="Multiplier"
         placeholder="e.g. 0.3"
         value={isExit ? 'N/A' : rule.secondaryMultiplier}

@@ -1,7 +1,8 @@
 import InputAdornment from '@mui/material/InputAdornment';
-import TextField from '@mui/material/TextField';
+import TextField, { type TextFieldProps } from '@mui/material/TextField';
+import { takeCommaAsPoint } from '../../ui/page';
 
-interface StepFieldProps {
+interface StepFieldProps extends Pick<TextFieldProps, 'onBeforeInput'> {
   label: string;
   value: string | number | null;
   onEdit: (text: string) => void;
@@ -35,4 +36,4 @@ export const StepField = ({ value, onEdit, step, min, unit, width, ...field }: S
   />
 );
 
-export const MULTIPLIER_STEPS = { step: 0.05, min: 0.01 };
+export const multiplierProps = { step: 0.05, min: 0.01, onBeforeInput: takeCommaAsPoint };
