@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { demoUsers, type TradingAccount } from '../sandbox';
+import { pause } from '../src/model';
 import { enter, noticesOf, openSideWindow, shownPositions, tremble } from './dayHands';
 import { type Desktop, openDesktop, until } from './harness';
 import { click } from './mouse';
@@ -94,6 +95,18 @@ it('a comma in a multiplier counts as its point', async () => {
   await clickInRow('[aria-label="Set Multiplier"]');
   await enter(window, '[placeholder="1.0"]', '2,5');
   await window.waitForFunction(() => document.body.textContent.includes('Total Multiplier: 4.00'));
+});
+
+it('the mouse wheel changes no multiplier', async () => {
+  const field = '[aria-label="Multiplier of Double (XTS3)"]';
+  const value = () => window.$eval(field, (input) => (input as HTMLInputElement).value);
+  await click(window, '::-p-text(Auto Multipliers)');
+  await click(window, field);
+  const before = await value();
+  await window.mouse.wheel({ deltaY: -100 });
+  await pause(300);
+  expect(await value()).toBe(before);
+  await window.keyboard.press('Escape');
 });
 
 it('a multiplier set in the window sizes the next order', async () => {

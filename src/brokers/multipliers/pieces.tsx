@@ -54,7 +54,12 @@ export const FigureField = ({ name, onEdit, ...field }: FigureFieldProps) => (
     type="number"
     {...field}
     onChange={({ target }) => onEdit(target.value)}
-    slotProps={{ inputLabel: { shrink: true }, htmlInput: { step: 'any', min: 0, 'aria-label': name } }}
+    slotProps={{
+      inputLabel: { shrink: true },
+      htmlInput: { step: 'any', min: 0, 'aria-label': name },
+      // The wheel scrolls the list of accounts, and must not change the number that has the focus.
+      input: { onWheel: ({ target }) => (target as HTMLElement).blur() },
+    }}
   />
 );
 
