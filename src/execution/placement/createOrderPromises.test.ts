@@ -650,16 +650,16 @@ describe('live orders', () => {
     expect(notices().includes(notice)).toBe(isNamed);
   });
 
-  it('every refused leg of a strategy is named, once for all its slices', async () => {
-    const cache = cacheWith([primaryAccount({ id: 5, interactiveUserId: 'me' })]);
+  it.each([
+    { of: 'a strategy', id: 5, asked: { orderQuantity: 3510, smallestLegLots: { NIFTY: 54 } } },
+    { of: 'a straddle that his own limit has just cut', id: 6, asked: { orderQuantity: 7020 } },
+  ])('every refused leg of $of is named, once for all its slices', async ({ id, asked }) => {
+    const cache = cacheWith([primaryAccount({ id, interactiveUserId: 'me' })], { max_nifty_qty: 3510 });
     invoke.mockRejectedValue(failure({ statusCode: 400, errorData: { description: 'No margin' } }));
     const legs = [CALL, CALL.replace('CE', 'PE')];
-    await Promise.all(
-      legs.map((tradingSymbol) =>
-        place(cache, { tradingSymbol, orderQuantity: 3510, smallestLegLots: { NIFTY: 54 } }),
-      ),
-    );
-    expect(notices()).toEqual(legs.map((leg) => `me : BUY Order Failed for ${leg}, message : No margin`));
+    await Promise.all(legs.map((tradingSymbol) => place(cache, { tradingSymbol, ...asked })));
+    const failures = notices().filter((text) => String(text).includes('Failed'));
+    expect(failures).toEqual(legs.map((leg) => `me : BUY Order Failed for ${leg}, message : No margin`));
   });
 
   it.each([

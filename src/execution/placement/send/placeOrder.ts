@@ -217,11 +217,9 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
     enqueueSnackbar(failureText(ticket, reason), options);
   } else if (failure.isSnackbar) {
     const user = account.interactiveUserId || account.id;
-    // The trader has to know every leg and every hedge that he lacks, and every position that stays open.
-    const key =
-      ticket.smallestLegLots || ticket.isHedge || ticket.isExit
-        ? (`leg ${account.id} ${ticket.tradingSymbol}` as const)
-        : account.id;
+    // Whoever hears nothing of an order takes it for placed. What a reconcile cannot open has a standing notice.
+    const isListed = ticket.corrects && !ticket.isExit;
+    const key = isListed ? account.id : (`leg ${account.id} ${ticket.tradingSymbol}` as const);
     notifyThrottled(`${user} : ${failureText({ orderSide, tradingSymbol }, reason)}`, key, options);
   }
 };
