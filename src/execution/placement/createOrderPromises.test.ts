@@ -662,6 +662,16 @@ describe('live orders', () => {
     expect(failures).toEqual(legs.map((leg) => `me : BUY Order Failed for ${leg}, message : No margin`));
   });
 
+  it('his own limit leaves out one leg, and he hears of it beside another that it has cut', async () => {
+    const cache = cacheWith([primaryAccount({ id: 7, interactiveUserId: 'me' })], { max_nifty_qty: 65 });
+    const sold = { tradingSymbol: CALL, netQuantity: -65 } as PositionsStoryRow;
+    cache.setQueryData(positionsStoryKey(7), { data: [sold] });
+    for (const tradingSymbol of [CALL.replace('CE', 'PE'), CALL])
+      await place(cache, { tradingSymbol, orderSide: 'SELL', orderQuantity: 130 });
+    const cancelled = 'Order Cancelled: NIFTY 65 Limit reached for me';
+    expect(notices()).toEqual(['Qty reduced to 65 for me (Max: 65)', cancelled]);
+  });
+
   it.each([
     ['a cut connection', () => Promise.reject(failure({ message: 'socket hang up' })), 'socket hang up'],
     [

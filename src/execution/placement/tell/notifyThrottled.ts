@@ -3,7 +3,7 @@ import type { ThrottleKey } from '../decide/decideOrders';
 
 const QUIET_MS = 2000;
 
-const lastShown = new Map<ThrottleKey, number>();
+const lastShown = new Map<string, number>();
 
 interface NoticeOptions {
   variant: 'error' | 'warning' | 'info';
@@ -13,10 +13,11 @@ interface NoticeOptions {
   key?: string;
 }
 
-/** Of the notices that share a throttle key in a short time, only the first is raised. */
+/** Of the notices that share a throttle key in a short time, only the first is raised. A remark silences no error. */
 export const notifyThrottled = (message: string, throttleKey: ThrottleKey, options: NoticeOptions): void => {
   const present = performance.now();
-  if (present - (lastShown.get(throttleKey) ?? Number.NEGATIVE_INFINITY) <= QUIET_MS) return;
-  lastShown.set(throttleKey, present);
+  const kind = `${options.variant} ${throttleKey}`;
+  if (present - (lastShown.get(kind) ?? Number.NEGATIVE_INFINITY) <= QUIET_MS) return;
+  lastShown.set(kind, present);
   enqueueSnackbar(message, options);
 };
