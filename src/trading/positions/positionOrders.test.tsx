@@ -2,7 +2,7 @@
 
 import { act, fireEvent, screen } from '@testing-library/react';
 import { useState } from 'react';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { stopOrderPlacementKey } from '../../execution';
 import { sideOrdersOf } from '../../execution/underway';
@@ -96,6 +96,20 @@ it('a button stays paused while its row is out of view', async () => {
   await press('Scroll');
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Exit 1' }).disabled).toBe(true);
   await press('Exit 1/2');
+  expect(buy).toHaveBeenCalledTimes(1);
+});
+
+it('says which press the delay has swallowed, but not of a double click', async () => {
+  const time = vi.spyOn(performance, 'now');
+  onTestFinished(() => time.mockRestore());
+  await open({ order_action_cooldown: 600 });
+  await press('Exit 1/2');
+  await press('Exit 1/2');
+  const notice = /"Exit NIFTY 18AUG2026 CE 24500" was not carried out/;
+  expect(screen.queryByText(notice)).toBeNull();
+  time.mockReturnValue(performance.now() + 2000);
+  await press('Exit 1/2');
+  screen.getByText(notice);
   expect(buy).toHaveBeenCalledTimes(1);
 });
 

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
-import { perPage } from '../../model';
+import { perPage, setting, userSettingsKey } from '../../model';
 import { useWhenChanged } from '../../model/page';
 
 /** When each pause ends, by name, on the page's clock. */
@@ -40,5 +41,29 @@ export const usePause = (name: string) => {
     }
     return true;
   };
-  return { isPaused, begin, end };
+  return { isPaused, begin, end, rest };
+};
+
+/** Of a press so soon after the last one, as by a double click, nothing need be said. */
+const DOUBLE_CLICK_MS = 1000;
+
+/** The pause that "Order Action Delay(s)" gives an action on a position, such as "Exit NIFTY 11AUG2026 CE 24500". */
+export const useOrderDelay = (action: string) => {
+  const cache = useQueryClient();
+  const { isPaused, begin, rest } = usePause(action);
+  return {
+    isPaused,
+    /** Answers whether the press counts. */
+    begin: (): boolean => {
+      const seconds = setting(cache.getQueryData(userSettingsKey), 'order_action_cooldown');
+      if (begin(seconds)) return true;
+      const left = rest();
+      // The setting may have been changed since the last press.
+      const isDoubleClick = Math.abs(seconds * 1000 - left) < DOUBLE_CLICK_MS;
+      const reason = `"Order Action Delay(s)" takes no further press for another ${Math.ceil(left / 1000)} s.`;
+      const notice = `"${action}" was not carried out: ${reason}`;
+      if (!isDoubleClick) enqueueSnackbar(notice, { variant: 'warning' });
+      return false;
+    },
+  };
 };

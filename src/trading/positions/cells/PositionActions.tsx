@@ -1,6 +1,6 @@
 import { setting } from '../../../model';
 import { useUserSettings } from '../../../shell/account/page';
-import { usePause } from '../usePause';
+import { useOrderDelay } from '../usePause';
 import { usePositionOrders } from '../usePositionOrders';
 import { QuantityButtons } from './QuantityButtons';
 import { useQuantityButtons } from './useQuantityButtons';
@@ -10,15 +10,15 @@ import type { PositionCellProps } from './whenSeen';
 export const PositionActions = ({ data: { actions } }: PositionCellProps) => {
   const { data: settings } = useUserSettings();
   const { exit, isTrading } = usePositionOrders();
-  const pause = usePause(`Exit ${actions.tradingSymbol}`);
+  const delay = useOrderDelay(`Exit ${actions.tradingSymbol}`);
 
   const press = (quantity: number) => {
-    if (pause.begin(setting(settings, 'order_action_cooldown'))) exit(actions, quantity);
+    if (delay.begin()) exit(actions, quantity);
   };
   const buttons = useQuantityButtons(actions, press, {
     usual: setting(settings, 'isLotWisePositions') && isTrading,
     part: false,
-    whole: pause.isPaused,
+    whole: delay.isPaused,
   });
   return <QuantityButtons action="Exit" buttons={buttons} />;
 };

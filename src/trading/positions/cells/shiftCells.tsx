@@ -4,14 +4,12 @@ import {
   type InstrumentId,
   InstrumentIntervals,
   readSymbol,
-  setting,
   type TradingSymbol,
 } from '../../../model';
 import { useIsExitTriggred } from '../../../rules/page';
-import { useUserSettings } from '../../../shell/account/page';
 import type { PositionActions } from '../../records';
 import type { ShiftDirection } from '../positionLegs';
-import { usePause } from '../usePause';
+import { useOrderDelay } from '../usePause';
 import { usePositionOrders } from '../usePositionOrders';
 import { QuantityButtons } from './QuantityButtons';
 import { useQuantityButtons } from './useQuantityButtons';
@@ -31,14 +29,13 @@ interface ShiftCellProps {
 
 /** Moves a position to another strike, whose price it shows. */
 const ShiftCell = ({ position, direction, target }: ShiftCellProps) => {
-  const { data: settings } = useUserSettings();
   const { data: isExitTriggred = false } = useIsExitTriggred();
   const { shift } = usePositionOrders();
-  const pause = usePause(`Move ${position.tradingSymbol} to ${target.tradingSymbol}`);
+  const delay = useOrderDelay(`Move ${position.tradingSymbol} to ${target.tradingSymbol}`);
 
   const { type, strike } = readSymbol(target.tradingSymbol);
   const placeStrikeShift = (quantity: number) => {
-    if (!pause.begin(setting(settings, 'order_action_cooldown'))) return;
+    if (!delay.begin()) return;
     const logContext = {
       message: `User Action Move ${direction} ${position.tableType}`,
       ...(direction === 'Away'
@@ -50,7 +47,7 @@ const ShiftCell = ({ position, direction, target }: ShiftCellProps) => {
   const buttons = useQuantityButtons(position, placeStrikeShift, {
     usual: isExitTriggred,
     part: isExitTriggred,
-    whole: isExitTriggred || pause.isPaused,
+    whole: isExitTriggred || delay.isPaused,
   });
   return (
     <>
