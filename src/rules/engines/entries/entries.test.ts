@@ -20,7 +20,7 @@ import { runAtmPass } from './atmEntry';
 import { hasReachedEntry } from './entryLegs';
 import type { EntryPage } from './entryPage';
 import { placeMultilegNow, runMultilegPass } from './multilegEntry';
-import { deleteTimeEntryRule, dropAppliedTimeRules, runTimePass } from './timeEntry';
+import { deleteTimeEntryRule, dropAppliedTimeRules, handleTimeBasedEnterNow, runTimePass } from './timeEntry';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 vi.mock('../../../marketdata/priceMoves', async (original) => ({
@@ -303,6 +303,16 @@ describe('a time rule', () => {
     await runTimePass(page);
     expect(batches()).toHaveLength(made ?? 0);
     expect(notices()).toHaveLength(made === 0 ? 1 : 0);
+  });
+
+  test.each([
+    ['quantity', { qty: '' }],
+    ['strike', { ceStrike: '', peStrike: 'None' }],
+  ])('that has no %s in the form says so when it is to be placed at once', async (missing, fields) => {
+    const row = { strikeType: '1', orderSide: 'SELL', ceStrike: 'ATM', peStrike: 'ATM', qty: '65', time: '' };
+    await handleTimeBasedEnterNow(page, { ...row, ...fields } as TimeBasedEntryRule);
+    expect(batches()).toEqual([]);
+    expect(notices()).toEqual([expect.stringContaining(`no ${missing}`)]);
   });
 
   test('that is overtaken by a sleep during its search is not made', async () => {

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import dayjs from 'dayjs';
+import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent } from 'react';
 import { arePricesFlowing } from '../../../marketdata/page';
 import { now, timeToday } from '../../../model';
@@ -8,6 +9,7 @@ import type { TimeBasedEntryRule } from '../../records';
 import { useTimeRule } from '../../ruleEntries';
 import { timeBasedEntryRules } from '../../ruleLists';
 import { marked, type RuleMark } from '../../ruleMark';
+import { isValidStrikeValue } from '../../strikeLabels';
 import { mayRulesAct } from '../mayRulesAct';
 import { isKnown } from '../selectedContract';
 import { watchReset } from '../watchReset';
@@ -65,8 +67,14 @@ const enter = async (
   else tellFailedSearch(title);
 };
 
-export const handleTimeBasedEnterNow = (page: EntryPage, row: Entry): Promise<void> =>
-  enter(page, 'Time based entry', row);
+/** Enters a row as it stands in the form: it may still lack its strikes or its quantity. */
+export const handleTimeBasedEnterNow = async (page: EntryPage, row: Entry): Promise<void> => {
+  const title = 'Time based entry';
+  const hasLeg = [row.ceStrike, row.peStrike].some(isValidStrikeValue);
+  if (hasLeg && Number(row.qty) > 0) return enter(page, title, row);
+  const missing = hasLeg ? 'quantity' : 'strike';
+  enqueueSnackbar(`${title}: nothing is ordered, the row has no ${missing}.`, { variant: 'error' });
+};
 
 /**
  * Marks due rules as applied and answers them; while the market is closed, its prices are silent or the ATM strike is
