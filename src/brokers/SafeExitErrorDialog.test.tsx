@@ -46,3 +46,18 @@ it.each(['Cancel', 'Retry exit'])('"%s" answers for one account at a double clic
   fireEvent.click(screen.getByRole('button', { name }), { detail: 2 });
   expect(answer).toHaveBeenCalledExactlyOnceWith(all[0]!.broker);
 });
+
+it('goes on to the next account for a trader who keeps pressing "Retry exit"', () => {
+  const retry = vi.fn();
+  const all = [failed({ id: 1 }), failed({ id: 2 }), failed({ id: 3 })];
+  const dialog = (failedBrokers: FailedBrokerEntry[]) => (
+    <SafeExitErrorDialog failedBrokers={failedBrokers} onRetry={retry} onCancel={vi.fn()} />
+  );
+  const { rerender } = render(dialog(all));
+  // The browser counts on until he pauses.
+  for (const detail of [1, 2, 3, 3]) {
+    fireEvent.click(screen.getByRole('button', { name: 'Retry exit' }), { detail });
+    rerender(dialog(all.slice(retry.mock.calls.length)));
+  }
+  expect(retry.mock.calls.flat()).toEqual(all.map(({ broker }) => broker));
+});

@@ -49,7 +49,8 @@ const Explanation = ({ broker, details }: FailedBrokerEntry) =>
 
 /**
  * Asks what to do with the accounts that have not been cleared, one after another. The second click of a double click
- * falls on the question about the next account, and answers nothing.
+ * falls on the question about the next account, and answers nothing. But whoever keeps pressing "Retry exit" means all of
+ * them, and the browser counts on until he pauses.
  */
 export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeExitErrorDialogProps) => {
   const titleId = useId();
@@ -89,7 +90,7 @@ export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeEx
       </DialogContent>
       <DialogActions>
         <Button onClick={({ detail }) => detail < 2 && onCancel(broker)}>Cancel</Button>
-        <Button variant="contained" color="error" onClick={({ detail }) => detail < 2 && onRetry(broker)}>
+        <Button variant="contained" color="error" onClick={({ detail }) => detail !== 2 && onRetry(broker)}>
           Retry exit
         </Button>
       </DialogActions>
