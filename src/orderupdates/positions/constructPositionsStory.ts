@@ -23,6 +23,8 @@ import { memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
 import { forgetEnded } from './endedPositions';
 import { hiddenUnits, openOfToday, rowsOfToday } from './hiddenPositions';
+import { carryPaperLevels } from './paperLevels';
+import { paperTrade } from './paperTrade';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 
@@ -49,7 +51,8 @@ export const constructPositionsStory = async (
     initialMoveTo: setting(settings, 'initial_move_to'),
   };
   const { rows: traded, unreadable } = buildStory(brokerName, answer?.data, market);
-  if (!isPaper) memoryOf(cache, account.id).positionsOfStory = answer?.data;
+  if (isPaper) carryPaperLevels(cache, paperTrade.rowsOf(answer?.data) ?? [], traded);
+  else memoryOf(cache, account.id).positionsOfStory = answer?.data;
   const hidden = hiddenUnits(cache, { ...account, brokerName });
   const asHeld = (row: PositionsStoryRow) => {
     const netQuantity = openOfToday(row, hidden);

@@ -5,12 +5,13 @@ import { orderBookKey } from '../../execution';
 import { createOrderPromises, verifyOrder } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { applyDeploymentSettings, BrokersAlias, positionsStoryKey, storedAccessToken } from '../../model';
-import { getStoredValue, setLocalStorageData } from '../../model/page';
+import { appendListEntry, getStoredValue, setLocalStorageData } from '../../model/page';
 import { memoryOf } from '../duties/memory';
 import { positionsKey, slTargetKey, spotWiseSlTargetKey } from '../keys';
-import { storedSlTarget } from '../storedKeys';
+import { storedSlTarget, storedSpotWiseSlTarget } from '../storedKeys';
 import { accountsOf } from '../testing/liveAccounts';
 import { openStreamPage } from '../testing/streamPage';
+import { readSlTarget, writeSlTarget } from './slTargetRecords';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
 
@@ -104,7 +105,7 @@ test("the strikes beside what another broker's account holds have the ids of the
   await vi.waitFor(() => expect(row()?.moveAwayInstrumentId).toBe(next));
 });
 
-test('paper positions follow the paper orders, which the account service keeps', async () => {
+test('paper positions and their levels outlive the page, and the first account of the trader', async () => {
   const reply = await fetch(`${sandbox.url}/pavona/auth/login`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
@@ -132,8 +133,16 @@ test('paper positions follow the paper orders, which the account service keeps',
   await vi.waitFor(() => expect(page.cache.isFetching({ queryKey: orderBookKey(-1) })).toBe(0));
   const isHeld = () => vi.waitFor(() => expect(page.holdings(-1)).toEqual({ [OPTION]: -65 }));
   await isHeld();
+  writeSlTarget(page.cache, 'sl', ids.PaperTrade, { value: '150' });
+  appendListEntry(page.cache, spotWiseSlTargetKey, storedSpotWiseSlTarget, {
+    ...{ instrumentId: ids.PaperTrade, value: '24700', qty: 'E 1', type: 'SL', instrument: 'NIFTY' },
+  });
 
   page.close();
-  page = openStreamPage(sandbox, { settings: setting });
+  // His first account brings other prices, and other ids of the options.
+  const accounts = accountsOf(sandbox, [sandbox.exchange.open('Zerodha')]);
+  page = openStreamPage(sandbox, { settings: setting, accounts });
   await isHeld();
+  expect(readSlTarget(page.cache, 'sl', ids.Zerodha)?.value).toBe('150');
+  expect(getStoredValue(storedSpotWiseSlTarget)?.data.at(-1)?.instrumentId).toBe(ids.Zerodha);
 });
