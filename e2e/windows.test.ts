@@ -1,7 +1,8 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { OneWayChannels, PushChannels, RequestChannels } from '../src/shell';
-import { isUncovered } from './eyes';
+import { findClipped } from './clipped';
+import { isRedrawn, isUncovered } from './eyes';
 import { type Desktop, openDesktop, until } from './harness';
 
 let desktop: Desktop;
@@ -128,6 +129,36 @@ it('leaves the accounts of the positions window where they are, whatever the fig
   for (const width of [1920, 1536, 1366, 1280, 1100, 960, 683]) {
     await window.setViewport({ width, height: 700 });
     expect(await placeWith(999_999), `at ${width}`).toBe(await placeWith(1));
+  }
+  await window.close();
+});
+
+it('shows the whole name of each account, whose room stays empty when it goes under the pointer', async () => {
+  const tags = ['Primary', 'Mother-in-law, Kotak account', 'Sharma & Sons Private Ltd', 'NBLCL00123', 'Papa'];
+  const accounts = tags.map((tag, place) => ({
+    brokerId: place + 1,
+    brokerDetails: { id: place + 1, role: place ? 'secondary' : 'primary', tag },
+    multiplier: 1,
+    positions: [],
+  }));
+  await send(desktop.mainPage, 'open-position-window', { theme: 'dark', brokerData: accounts as never });
+  const window = await desktop.window('brokerPositions');
+  const show = async (brokerData: typeof accounts) => {
+    await send(desktop.mainPage, 'position-window-data', { brokerData: brokerData as never });
+    const isShown = (count: number) => document.querySelectorAll('[aria-expanded]').length === count;
+    await window.waitForFunction(isShown, {}, brokerData.length);
+  };
+  const placeOfLast = () => window.$$eval('.account', (rows) => rows.at(-1)!.getBoundingClientRect().top);
+  for (const width of [1920, 1366]) {
+    await window.setViewport({ width, height: 700 });
+    await show(accounts);
+    expect(await window.evaluate(findClipped, '.account td:nth-child(2)'), `at ${width}`).toEqual([]);
+    const place = await placeOfLast();
+    await window.hover('.account:last-child');
+    // The window knows of the pointer from its next frame on.
+    await isRedrawn(window);
+    await show(accounts.toSpliced(1, 2));
+    expect(await placeOfLast(), `at ${width}`).toBe(place);
   }
   await window.close();
 });

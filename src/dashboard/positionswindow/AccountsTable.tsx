@@ -15,14 +15,15 @@ const percentOf = ({ width }: BrokerColumnSetting): number => Number.parseFloat(
 const sumOfWidths = (columns: readonly BrokerColumnSetting[]): number =>
   columns.reduce((sum, column) => sum + percentOf(column), 0);
 
-/** Doubles the width of the multipliers' column where it has to show three on one line. */
-const shownColumns = (columns: readonly BrokerColumnSetting[], hasIndexMultipliers: boolean) =>
+/** Names are long, and an account may have three multipliers. */
+const widened = ['brokerId', 'multiplier'];
+
+/** No width depends on the accounts: if it did, names would break anew, and rows would move under the pointer. */
+const shownColumns = (columns: readonly BrokerColumnSetting[]) =>
   columns
     .filter(({ hide }) => !hide)
     .map((column) =>
-      hasIndexMultipliers && column.field === 'multiplier'
-        ? { ...column, width: `${2 * percentOf(column)}%` }
-        : column,
+      widened.includes(column.field) ? { ...column, width: `${1.5 * percentOf(column)}%` } : column,
     );
 
 /** The columns' widths add up to more than 100%, and share it out. */
@@ -48,10 +49,7 @@ interface AccountsTableProps {
 
 export const AccountsTable = ({ state, columns, hidesPnl, locks, actions }: AccountsTableProps) => {
   const { accounts, expanded, indexContractExpirations, userSettings } = state;
-  const hasIndexMultipliers = accounts.some(
-    (account) => (account.nifty_multiplier ?? account.sensex_multiplier ?? null) !== null,
-  );
-  const shown = useMemo(() => shownColumns(columns, hasIndexMultipliers), [columns, hasIndexMultipliers]);
+  const shown = useMemo(() => shownColumns(columns), [columns]);
   const results = useMemo(
     () => findReconcileMismatches({ accounts, indexContractExpirations, userSettings }),
     [accounts, indexContractExpirations, userSettings],

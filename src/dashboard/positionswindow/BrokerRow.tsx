@@ -61,7 +61,7 @@ const RoleBadge = memo(({ isOfPrimary }: { isOfPrimary: boolean }) => (
     component="b"
     sx={({ palette }) => {
       const ground = isOfPrimary ? { dark: '#90caf9', light: '#1976d2' }[palette.mode] : '#9e9e9e';
-      const square = { display: 'inline-block', width: 18, lineHeight: '18px', borderRadius: '4px' };
+      const square = { flex: 'none', width: 18, lineHeight: '18px', borderRadius: '4px' };
       return {
         ...square,
         mr: 1,
@@ -127,10 +127,11 @@ const cells: Record<string, (figures: AccountFigures, row: BrokerRowProps) => Re
     const label =
       account.brokerDetails.tag || account.interactiveUserId || account.brokerDetails.marketUserId;
     return (
-      <span title={label}>
+      // A long name makes the row higher, so a gap keeps it, unseen.
+      <div className="name" style={{ visibility: account.isGap ? 'hidden' : undefined }}>
         <RoleBadge isOfPrimary={isPrimary(account)} />
         {label}
-      </span>
+      </div>
     );
   },
   mtm: ({ mtm }, { account, hidesPnl }) => {
@@ -188,7 +189,7 @@ export const BrokerRow = memo((row: BrokerRowProps) => {
       onClick={() => account.isGap || actions.onToggleExpand(place)}
     >
       {columns.map(({ field }) => (
-        <td key={field}>{!account.isGap && cellOf(field)}</td>
+        <td key={field}>{(!account.isGap || field === 'brokerId') && cellOf(field)}</td>
       ))}
     </tr>
   );

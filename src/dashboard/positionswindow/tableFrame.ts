@@ -38,6 +38,14 @@ export const TableFrame = styled('div')(({ theme: { palette, typography, shape }
       '&.outOfLine': { backgroundColor: alpha(loss, 0.3) },
     },
     '& .account > td:first-of-type': { textOverflow: 'clip' },
+    // If names were cut off, the rows of two accounts could look the same, each with its "Exit All".
+    '& .name': {
+      display: 'flex',
+      alignItems: 'center',
+      lineHeight: 1.2,
+      whiteSpace: 'normal',
+      overflowWrap: 'anywhere',
+    },
     '& td.opened': { padding: 5, borderBottom: line },
     '& .positions': {
       ...typography.body2,

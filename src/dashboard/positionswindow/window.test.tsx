@@ -217,13 +217,13 @@ it('leaves a gap where an account goes under the pointer, until that goes as wel
   live([account(1), account(2), account(3)]);
   fireEvent.pointerMove(screen.getByText('U3'));
   live([account(1), account(3)]);
-  const labels = () => rows('.account').map((row) => row.split('|')[1]);
-  expect(labels()).toEqual(['PU1', '', 'SU3']);
+  const labels = () => rows('.account').map((row) => row.split('|', 2).join(' '));
+  expect(labels()).toEqual(['1 PU1', ' SU2', '3 SU3']);
   vi.useFakeTimers();
   fireEvent.pointerMove(document.body);
   act(() => vi.advanceTimersByTime(1000));
   live([account(1), account(3)]);
-  expect(labels()).toEqual(['PU1', 'SU3']);
+  expect(labels()).toEqual(['1 PU1', '2 SU3']);
 });
 
 it('compares no account with a former primary that has left a gap', () => {
