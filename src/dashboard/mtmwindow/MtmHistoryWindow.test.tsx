@@ -6,6 +6,7 @@ import {
   applyDeploymentSettings,
   type DeploymentSettings,
   followClock,
+  PAPER_ACCOUNT_ID,
   type ShownAccount,
 } from '../../model';
 import { loadMtmHistory } from '../../model/history/mtmHistory';
@@ -97,14 +98,21 @@ it('never mixes the money of two accounts', async () => {
   expect(screen.getByText('High').nextSibling?.textContent).toBe('-4');
 });
 
-it('asks for the chosen account again when a reloaded main page sends the primary', async () => {
+it('asks for the chosen account again when the main page comes back with the primary', async () => {
   await open();
   await push({ primaryBroker: first });
   await userEvent.click(screen.getByRole('combobox', { name: 'Account' }));
   await userEvent.click(screen.getByRole('option', { name: 'TWO' }));
   bridge.send.mockClear();
-  for (const primaryBroker of [first, second, second, first, first]) await push({ primaryBroker });
-  expect(bridge.send.mock.calls).toEqual([['mtmhistory-window-selectedBroker', '2']]);
+  const sentAfter = async (...pushes: ShownAccount[]) => {
+    for (const primaryBroker of pushes) await push({ primaryBroker });
+    return bridge.send.mock.calls.splice(0);
+  };
+  const asked = [['mtmhistory-window-selectedBroker', '2']];
+  expect(await sentAfter(first, second, second)).toEqual([]);
+  expect(await sentAfter(first, first)).toEqual(asked);
+  await sentAfter(second, { ...first, id: PAPER_ACCOUNT_ID });
+  expect(await sentAfter(first, first)).toEqual(asked);
 });
 
 it('shows the live points without the database, and begins anew with the day', async () => {

@@ -105,8 +105,8 @@ export const MtmHistoryWindow = (start: Feed) => {
     if (feed.primaryBroker) setAccountId(String(feed.primaryBroker.id));
     const next = hear(heard, feed);
     if (next !== heard) setHeard(next);
-    // A main page that has been reloaded knows nothing of the choice.
-    if (heard.accountId === chosenId.current && next.accountId !== chosenId.current)
+    // A main page that has been reloaded, or has left paper trading, knows nothing of the choice.
+    if (chosenId.current && ![heard.accountId, chosenId.current].includes(next.accountId))
       ipcBridge()?.send('mtmhistory-window-selectedBroker', chosenId.current);
   });
   const history = useMtmDay(useToday(), accountId, heard.accountId === accountId ? heard : {});
