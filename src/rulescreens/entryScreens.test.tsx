@@ -6,6 +6,7 @@ import { openPage } from '../dashboard/testing/openPage';
 import { atmValuesKey, writeQuote } from '../marketdata';
 import { defaultContractExpirations, indexContractExpirationsKey, userSettingsKey } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
+import { autoDeltaRuleKey } from '../rules/keys';
 import { readAtmLevel } from '../rules/page';
 import { calendarRules, pairRules, timeBasedEntryRules } from '../rules/ruleLists';
 import {
@@ -43,6 +44,10 @@ const drawn = () => act(() => new Promise<void>((resolve) => setTimeout(resolve)
 const fields = (label: string) => screen.getAllByLabelText<HTMLInputElement>(label);
 const type = (label: string, place: number, value: string) =>
   fireEvent.change(fields(label).at(place)!, { target: { value } });
+const choose = (label: string, option: string) => {
+  fireEvent.mouseDown(screen.getByRole('combobox', { name: label }));
+  fireEvent.click(screen.getByRole('option', { name: option }));
+};
 const press = (name: string, place = 0) =>
   fireEvent.click(screen.getAllByRole('button', { name }).at(place)!);
 
@@ -78,17 +83,28 @@ test('the time form appends to the list as it is, stores a side at once, and cou
   expect(stored()).toEqual(['1 BUY 03:00:00 PM 65', '2 SELL 03:00:00 PM 65']);
 });
 
-test('the time form hands its side and time to another underlying, but not its quantity', async () => {
+test('the time form hands all but its quantity and its strike prices to another underlying', async () => {
   const { stores } = await open(<TimeBasedEntry />);
+  const shown = () =>
+    ['CE Strike', 'PE Strike', 'Qty', 'Time'].map(
+      (label) => fields(label)[0]!.value || fields(label)[0]!.textContent,
+    );
+  const change = (underlying: string, lot: number) =>
+    act(() => {
+      stores.instruments.setInstrumentName(underlying);
+      stores.orders.setOrderQuantity(lot);
+    });
   type('Qty', 0, '130');
   type('Time', 0, '02:30:00 PM');
   press('SELL');
-  act(() => {
-    stores.instruments.setInstrumentName('SENSEX');
-    stores.orders.setOrderQuantity(20);
-  });
+  choose('Strike type', 'Range');
+  choose('PE Strike', 'None');
+  change('SENSEX', 20);
   screen.getByRole('button', { name: 'BUY' });
-  expect([fields('Qty')[0]?.value, fields('Time')[0]?.value]).toEqual(['20', '02:30:00 PM']);
+  expect(shown()).toEqual(['ATM', 'None', '20', '02:30:00 PM']);
+  choose('Strike type', 'Strike');
+  change('NIFTY', 65);
+  expect(shown()).toEqual(['CE Strike', 'PE Strike', '65', '02:30:00 PM']);
 });
 
 test('the multi-leg form stores nothing without a straddle premium, and gives an emptied quantity one lot', async () => {
@@ -145,17 +161,19 @@ test('the calendar form averages by one lot of another underlying', async () => 
   await waitFor(() => expect(fields('Avg Qty')[0]?.value).toBe('20'), { timeout: 3000 });
 });
 
-test('the auto delta form hands no quantity of one underlying to the next', async () => {
-  const { stores } = await open(<AutoDelta />);
-  const chooseSpread = () => {
-    fireEvent.mouseDown(screen.getByRole('combobox', { name: 'Method' }));
-    fireEvent.click(screen.getByRole('option', { name: 'Spread' }));
-  };
-  chooseSpread();
+test('the auto delta form hands all but its quantity and its strike price to another underlying', async () => {
+  const { cache, stores } = await open(<AutoDelta />);
+  const delta = { 'CE from': '40', 'CE to': '10', 'PE from': '-40', 'PE to': '-10', 'Max Count': '3' };
+  for (const [name, value] of Object.entries(delta)) type(name, 0, value);
+  choose('Strike type', 'Strike');
+  choose('Method', 'Spread');
   type('Max Qty', 0, '130');
   act(() => stores.instruments.setInstrumentName('SENSEX'));
-  chooseSpread();
   expect(fields('Max Qty')[0]?.value).toBe('');
+  choose('Method', 'Add Sell');
+  press('Save');
+  expect(Object.keys(delta).map((name) => fields(name)[0]?.value)).toEqual(Object.values(delta));
+  expect(cache.getQueryData(autoDeltaRuleKey)).toBeFalsy();
 });
 
 test('a calendar row keeps what is typed through a tick, and places the rule that it shows, once', async () => {

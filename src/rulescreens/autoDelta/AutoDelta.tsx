@@ -18,6 +18,7 @@ import {
   checkAutoDelta,
   type DeltaErrors,
   type DeltaFields,
+  forNextUnderlying,
   initialAutoDeltaRule,
   withChange,
 } from './deltaForm';
@@ -41,8 +42,11 @@ export const AutoDelta = () => {
     setErrors({});
     setIsEditing(false);
   };
-  // A strike or a "Max Qty" that was typed for one underlying must not reach the next.
-  useWhenChanged([stored, underlying], () => (stored ? setValues(stored) : clear()));
+  const isLocked = Boolean(stored) && !isEditing;
+  useWhenChanged([stored], () => (stored ? setValues(stored) : clear()));
+  useWhenChanged([underlying], () => {
+    if (!isLocked) setValues(forNextUnderlying);
+  });
   useWhenChanged([isReset], () => {
     if (isReset) clear();
   });
@@ -58,7 +62,6 @@ export const AutoDelta = () => {
     writeAutoDeltaRule(cache, null);
   };
 
-  const isLocked = Boolean(stored) && !isEditing;
   const fields: DeltaFields = {
     values,
     errors,

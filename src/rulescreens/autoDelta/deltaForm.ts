@@ -38,7 +38,7 @@ export type DeltaErrors = Partial<Record<keyof AutoDeltaRule, string>>;
 /** The sizes that the chosen method needs. Without them it would find no strike, or know no end. */
 const sizeFields = ({ method, strikeType }: AutoDeltaRule) => {
   if (method === SPREAD) return ['premiumOne', 'premiumTwo', 'maxQty'] as const;
-  return method !== SHIFTING && strikeType === PREMIUM ? (['strike'] as const) : [];
+  return method !== SHIFTING && strikeType !== OFFSET ? (['strike'] as const) : [];
 };
 
 /** What is wrong with a rule, by field. If a field has two faults, the message of the later check counts. */
@@ -81,6 +81,13 @@ export const withChange = (
   return { ...rule, ...change, ...strike };
 };
 
+/** The values without a quantity and a strike price, which are wrong for another underlying. */
+export const forNextUnderlying = (rule: AutoDeltaRule): AutoDeltaRule => ({
+  ...rule,
+  maxQty: '',
+  strike: rule.strikeType === STRIKE ? '' : rule.strike,
+});
+
 /** The props of the form's lines. */
 export interface DeltaFields {
   values: AutoDeltaRule;
@@ -91,12 +98,15 @@ export interface DeltaFields {
 
 /** Answers the props that tie a field or a select to one of the values. */
 export const bind = ({ values, errors, isLocked, onChange }: DeltaFields) => {
-  const common = (name: keyof AutoDeltaRule) => ({ value: String(values[name]), disabled: isLocked });
+  const common = (name: keyof AutoDeltaRule) => ({
+    value: String(values[name]),
+    disabled: isLocked,
+    error: name in errors,
+  });
   const changeOf = (name: keyof AutoDeltaRule) => (value: string) => onChange({ [name]: value });
   return {
     text: (name: keyof AutoDeltaRule) => ({
       ...common(name),
-      error: name in errors,
       onEdit: changeOf(name),
     }),
     choice: (name: keyof AutoDeltaRule) => ({ ...common(name), onChoose: changeOf(name) }),

@@ -44,9 +44,13 @@ export const TimeBasedEntry = () => {
   useWhenChanged([stored.length === 0], () => {
     if (stored.length === 0) setRow(defaultRow());
   });
-  // The quantity and the strikes of one underlying are wrong for the next.
+  // A quantity and a strike price of one underlying are wrong for the next.
   useWhenChanged([contract.underlying], () =>
-    setRow(({ orderSide, time }) => ({ ...defaultRow(), orderSide, time })),
+    setRow((present) => ({
+      ...present,
+      qty: defaultRow().qty,
+      ...(present.strikeType === STRIKE && { ceStrike: '', peStrike: '' }),
+    })),
   );
 
   const inWholeLots = (): Row => ({
