@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
@@ -7,7 +8,7 @@ import { atmValuesKey, writeQuote } from '../marketdata';
 import { defaultContractExpirations, indexContractExpirationsKey, userSettingsKey } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { autoDeltaRuleKey } from '../rules/keys';
-import { readAtmLevel } from '../rules/page';
+import { changeAtmLevel, readAtmLevel } from '../rules/page';
 import { calendarRules, pairRules, timeBasedEntryRules } from '../rules/ruleLists';
 import {
   described,
@@ -240,4 +241,14 @@ test('the ATM card takes no level while the premium is unknown', async () => {
   expect(await screen.findAllByText('Current ATM price not available. Please wait for data.')).not.toEqual(
     [],
   );
+});
+
+test('what is typed on the ATM card after a wrong key replaces the level', async () => {
+  const user = userEvent.setup();
+  const { cache } = await open(<ATMStraddlePriceSLTarget />);
+  act(() => changeAtmLevel(cache, 'SL', { value: '600' }));
+  await drawn();
+  await user.click(fields('ATM SL')[0]!);
+  await user.keyboard('a700');
+  expect(fields('ATM SL')[0]?.value).toBe('700');
 });

@@ -18,4 +18,5 @@ export const PositionsAccordions = lazy(async () => ({
 }));
 export const OrderBook = lazy(async () => ({ default: (await import('./books/OrderBook')).OrderBook }));
 export const TradeBook = lazy(async () => ({ default: (await import('./books/TradeBook')).TradeBook }));
+export { selectWhenPutBack } from './positions/slTargetCell/levelCell';
 export { isPriceText } from './positions/slTargetCell/slTargetLevels';

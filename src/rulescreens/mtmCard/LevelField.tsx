@@ -11,6 +11,7 @@ import TextField from '@mui/material/TextField';
 import Tooltip from '@mui/material/Tooltip';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { LimitKind } from '../../rules';
+import { selectWhenPutBack } from '../../trading/page';
 import { readable, selectMenuProps } from '../../ui/page';
 import type { MtmCodeOption } from './mtmLimits';
 
@@ -90,7 +91,10 @@ export const LevelField = (props: LevelFieldProps) => {
     else field.current?.blur();
   };
   const edit = (typed: string) => {
-    if (accepts?.(typed) === false) return;
+    if (accepts?.(typed) === false) {
+      if (!isTyping) selectWhenPutBack(field.current!);
+      return;
+    }
     lastEdit.current += 1;
     setDraft(typed);
     setIsRefused(false);

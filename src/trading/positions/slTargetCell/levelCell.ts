@@ -79,6 +79,9 @@ export const useWholeLots = ({ tradingSymbol, instrument, netQuantity }: Positio
   };
 };
 
+/** For a field that refuses a text: React is about to put the level back, with the caret behind it. */
+export const selectWhenPutBack = (field: HTMLInputElement): void => queueMicrotask(() => field.select());
+
 /**
  * The field of a level, committed by Enter, by leaving it, or a while after the last change. `commit` gets 0 for no
  * level, and answers whether it has accepted the level.
@@ -112,8 +115,7 @@ export const useLevelInput = (level: number, commit: (level: number) => boolean)
     value: text,
     onChange: ({ target }) => {
       if (isPriceText(target.value)) setPending({ ...pending, draft: target.value });
-      // React is about to put the level back, with the caret behind it.
-      else if (pending?.draft === undefined) queueMicrotask(() => target.select());
+      else if (pending?.draft === undefined) selectWhenPutBack(target);
     },
     onFocus: ({ target }) => target.select(),
     onBlur: () => pending && commitText(),
