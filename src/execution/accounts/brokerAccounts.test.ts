@@ -145,48 +145,59 @@ describe('the log', () => {
 });
 
 describe('an answer that others have overtaken', () => {
-  const on = [account(7), account(8), account(9)].map((each) => ({ ...each, copyTradeStatus: 1 }));
-  const off = (...ids: number[]) =>
-    on.map((each) => (ids.includes(each.id) ? { ...each, copyTradeStatus: 0 } : each));
-  const answers: ((data: BrokerAccount[]) => void)[] = [];
-  const take = (reply: { data?: BrokerAccount[] } | null) => {
-    getPrimaryBrokerFromBrokerData(reply!.data!, cache);
-    return cache.getQueryData(brokerAccountsKey)!.data.map(({ copyTradeStatus }) => copyTradeStatus);
-  };
+  /** The accounts at the service. Each answer lists them as they were when the page asked. */
+  let saved: BrokerAccount[];
+  let requests: Promise<{ data?: BrokerAccount[] } | null>[];
+  let answers: (() => void)[];
+
   const turn = (id: number, copyTradeStatus: number) =>
     updateBrokerCredentials({ id, copyTradeStatus }, cache);
 
   beforeEach(() => {
-    answers.length = 0;
-    cache.setQueryData(brokerAccountsKey, { data: on });
-    invoke.mockImplementation(
-      () => new Promise((answer) => answers.push((data) => answer({ data: { data } }))),
-    );
+    saved = [account(7), account(8), account(9)].map((each) => ({ ...each, copyTradeStatus: 1 }));
+    cache.setQueryData(brokerAccountsKey, { data: saved });
+    answers = [];
+    invoke.mockImplementation((_, { reqPayload }) => {
+      saved = saved.map((each) => (each.id === reqPayload?.id ? { ...each, ...reqPayload } : each));
+      const reply = { data: { data: saved } };
+      return new Promise((answer) => answers.push(() => answer(reply)));
+    });
   });
 
+  /** Answers the request, and at once whatever the page then asks. Gives who copies on this page. */
+  const take = async (place: number) => {
+    invoke.mockImplementation(async () => ({ data: { data: saved } }));
+    answers[place]!();
+    getPrimaryBrokerFromBrokerData((await requests[place])!.data!, cache);
+    return cache.getQueryData(brokerAccountsKey)!.data.map(({ copyTradeStatus }) => copyTradeStatus);
+  };
+
   it('switches no other account on again', async () => {
-    const changes = [turn(8, 0), turn(9, 0)];
-    answers[1]!(off(8, 9));
-    take(await changes[1]!);
-    answers[0]!(off(8));
-    expect(take(await changes[0]!)).toEqual([1, 0, 0]);
+    requests = [turn(8, 0), turn(9, 0)];
+    await take(1);
+    expect(await take(0)).toEqual([1, 0, 0]);
   });
 
   it('brings no deleted account back', async () => {
-    const change = turn(9, 0);
-    take({ data: on.toSpliced(1, 1) });
-    answers[0]!(off(9));
-    expect(take(await change)).toEqual([1, 0]);
+    requests = [turn(9, 0)];
+    saved = saved.toSpliced(1, 1);
+    getPrimaryBrokerFromBrokerData(saved, cache);
+    expect(await take(0)).toEqual([1, 0]);
   });
 
-  it('undoes no change when it was only read, and counts for what it was asked to change', async () => {
-    const requests = [loadBrokerAccounts(cache), turn(8, 0), turn(8, 1)];
-    answers[1]!(off(8));
-    take(await requests[1]!);
-    answers[0]!(on);
-    expect(take(await requests[0]!)).toEqual([1, 0, 1]);
-    answers[2]!(on);
-    expect(take(await requests[2]!)).toEqual([1, 1, 1]);
+  it('undoes no change when it was only read', async () => {
+    requests = [loadBrokerAccounts(cache), turn(8, 0)];
+    await take(1);
+    expect(await take(0)).toEqual([1, 0, 1]);
+  });
+
+  it.each([
+    { last: 0, first: 1 },
+    { last: 1, first: 0 },
+  ])('leaves an account as the service has kept it: %j', async ({ first, last }) => {
+    requests = [turn(8, 0), turn(8, 1)];
+    await take(first);
+    expect(await take(last)).toEqual([1, 1, 1]);
   });
 });
 

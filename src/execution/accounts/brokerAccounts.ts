@@ -4,6 +4,7 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   choosePrimaryBroker,
+  perPage,
   setting,
   userSettingsKey,
   type XtsMarketSession,
@@ -141,13 +142,24 @@ export const createBroker = async (
 export const createBrokerCredentials = (reqPayload: Partial<BrokerAccount>) =>
   askAccountService('createUserBrokerCredentials', { reqPayload, authToken: authToken() });
 
-export const updateBrokerCredentials = async (reqPayload: AccountChange, cache: QueryClient) => {
+/** The change that the account service was last asked for, by account. */
+const lastChanges = perPage(() => new Map<number, AccountChange>());
+
+export const updateBrokerCredentials = async (
+  reqPayload: AccountChange,
+  cache: QueryClient,
+): Promise<AccountListReply> => {
+  const id = Number(reqPayload.id);
+  lastChanges(cache).set(id, reqPayload);
   const withLaterChanges = keepLaterChanges(cache, reqPayload);
   const reply = await askAccountService('updateUserBrokerCredentials', {
     reqPayload,
     authToken: authToken(),
   });
-  return reply?.data ? { ...reply, data: withLaterChanges(reply.data) } : reply;
+  if (!reply?.data) return reply;
+  if (lastChanges(cache).get(id) === reqPayload) return { ...reply, data: withLaterChanges(reply.data) };
+  // The answer to the later change may have come first. Only the service knows which of the two it has kept.
+  return (await loadBrokerAccounts(cache)) ?? reply;
 };
 
 export const updateAllBrokerCredentials = (reqPayload: { copyTradeStatus: number }) =>
