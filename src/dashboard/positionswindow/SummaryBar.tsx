@@ -9,25 +9,22 @@ import { differenceColor, getColor, getPnlColor, type Tone } from './tones';
 
 interface BrokerSummaryValueProps {
   label: string;
-  /** A number is shown as rupees. */
-  value: number | string;
+  /** A number is shown as rupees; without a value they are not known. */
+  value: number | string | undefined;
   tone?: Tone;
 }
 
 /** Has room for its longest figure. A line that wrapped with one digit more would move the rows below it. */
 const Figure = styled('b')({ display: 'inline-block', fontVariantNumeric: 'tabular-nums' });
 
-const BrokerSummaryValue = memo(({ label, value, tone }: BrokerSummaryValueProps) => {
-  const isRupees = typeof value === 'number';
-  return (
-    <span>
-      {label}:{' '}
-      <Figure className={tone} style={{ width: isRupees ? '12ch' : '7ch' }}>
-        {isRupees ? `₹ ${grouped(value)}` : value}
-      </Figure>
-    </span>
-  );
-});
+const BrokerSummaryValue = memo(({ label, value, tone }: BrokerSummaryValueProps) => (
+  <span>
+    {label}:{' '}
+    <Figure className={tone} style={{ width: typeof value === 'string' ? '7ch' : '12ch' }}>
+      {typeof value === 'number' ? `₹ ${grouped(value)}` : (value ?? '–')}
+    </Figure>
+  </span>
+));
 
 interface SummaryBarProps {
   accounts: readonly BrokerWisePositions[];
@@ -43,7 +40,7 @@ export const SummaryBar = memo(({ accounts, summary, hidesPnl }: SummaryBarProps
   );
   const { totalSoldQty, totalBoughtQty, totalMtm, totalAvgPosValue, totalPosValueSum, totalPosValueDiff } =
     totals;
-  const item = (isShown: boolean, label: string, value: number | string, tone?: Tone) =>
+  const item = (isShown: boolean, label: string, value: BrokerSummaryValueProps['value'], tone?: Tone) =>
     isShown && <BrokerSummaryValue key={label} label={label} value={value} tone={tone} />;
   const counts = [
     item(summary.showTotalMultiplier, 'Total Multiplier', totals.totalMultiplier.toFixed(2)),
@@ -66,7 +63,7 @@ export const SummaryBar = memo(({ accounts, summary, hidesPnl }: SummaryBarProps
     >
       {counts}
       {counts.some(Boolean) && <Divider orientation="vertical" flexItem />}
-      {item(!hidesPnl, 'Total MTM', totalMtm, getPnlColor(totalMtm))}
+      {item(!hidesPnl, 'Total MTM', totalMtm, getPnlColor(totalMtm ?? 0))}
       {item(summary.showTotalAvgVal, 'Total Avg Val', totalAvgPosValue, getPnlColor(totalAvgPosValue))}
       {item(summary.showTurnOver, 'Turn Over', totals.totalTurnOverValue)}
       {item(showTotalPosValue, 'Total Pos. Val', totalPosValueSum, getPnlColor(totalPosValueSum))}

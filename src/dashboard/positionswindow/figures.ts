@@ -47,7 +47,10 @@ export const computeBrokerTotals = (accounts: readonly BrokerWisePositions[], wa
     totalMultiplier: sum(accounts, ({ multiplier }) => Number(multiplier)),
     totalSoldQty: sold(rows),
     totalBoughtQty: bought(rows),
-    totalMtm: sum(accounts, ({ mtm }) => mtm?.data ?? 0),
+    // A sum that lacks an account with open positions would say nothing true of the whole.
+    totalMtm: accounts.some(({ mtm, isUnread }) => mtm?.isUnknown && !isUnread)
+      ? undefined
+      : sum(accounts, ({ mtm }) => mtm?.data ?? 0),
     totalAvgPosValue: avgPosValue,
     totalTurnOverValue: turnOverValue,
     totalPosValueSum: netValue,

@@ -153,8 +153,9 @@ it('shows the figures of each account, and hides profit and loss but not the boo
     'Total Multiplier: 1.00NetQty: -225Sell : 225Buy : 0Total MTM: ₹ 50',
   );
 
-  live([account(1, sold, { mtm: { data: 0, isUnknown: true } })]);
+  live([account(1, sold, { mtm: { data: 0, isUnknown: true } }), account(2, [], { mtm: { data: 50 } })]);
   expect(rows('.account')[0]).toContain('1|PU1|–|');
+  expect(document.body.textContent).toContain('Total MTM: –');
 
   live(accounts, { hide_pnl: 1 });
   expect(rows('.account')[0]).toContain('|₹Hide|₹23,500 (940.00)|');
