@@ -56,10 +56,9 @@ const answerFill = (
   const row = story?.find((position) => position.instrumentId === instrumentId);
   if (!row?.netQuantity) return;
   const stopLoss = readSlTarget(cache, 'sl', instrumentId);
-  // The positions may show the fill already, and it would be subtracted twice. So only a stop loss for the whole
-  // position ends here: after one for a part something is left in any case.
-  if (readQtyCode(stopLoss?.qty).fraction === '1' && leftOf(cache, primary, row).netQuantity === 0) {
-    if (stopLoss) noteFilledByBroker(stopLoss);
+  if (readQtyCode(stopLoss?.qty).fraction === '1') {
+    // Its order may have been smaller, beside another one that has failed since. The level still counts for the rest.
+    if (stopLoss && leftOf(cache, primary, row).netQuantity === 0) noteFilledByBroker(stopLoss);
     return;
   }
   const price = cache.getQueryData(quoteKey(instrumentId)) ?? averagePrice;

@@ -290,6 +290,21 @@ test('beside an exit of a part only the rest keeps its stop order', async () => 
   expect(waiting()).toHaveLength(1);
 });
 
+test('a stop loss stays for what its order has left, which was smaller beside an exit that is refused', async () => {
+  const stopLoss = await openWithStopOrder();
+  client.rejects = ({ triggerPrice }) => (triggerPrice ? undefined : 'Margin exceeds');
+  await exitAll({ exitQty: 0.5 });
+  await vi.waitFor(
+    () => expect(notices()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`),
+    4000,
+  );
+  moveTo(24_700);
+  moveTo(24_500);
+  await vi.waitFor(() => expect(notices()).toContain(`SL triggered for ${OPTION}`));
+  await syncUntil(() => expect(waiting().map(termsOf)).toEqual([`BUY 65 @${stopLoss} PV SL`]));
+  expect(client.holdings()).toEqual({ [OPTION]: -65 });
+});
+
 test('an exit takes a stop order back also where the order book does not show it yet', async () => {
   await openPage(130);
   sandbox.faults.set('xts', { kind: 'dropRequest', on: 'socket.io' });
