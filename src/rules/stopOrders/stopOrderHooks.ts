@@ -62,7 +62,7 @@ export const useBrokerSlVerify = (): void => {
   useWhenChanged([atmValues], () => check());
 };
 
-/** Makes the primary's stop orders smaller for every exit, whoever has ordered that, so that none fills beside it. */
+/** Makes the primary's stop orders smaller for every order that closes, so that none fills beside it. */
 export const useStopOrdersGivingWay = (): void => {
   const page = useStopOrderPage();
   const { cache } = page;

@@ -281,10 +281,13 @@ test.each([
   expect(cancel).toHaveBeenCalledOnce();
 });
 
-test('beside an exit of a part only the rest keeps its stop order', async () => {
+test.each([
+  ['an exit', true],
+  ["a rule's purchase", false],
+])('beside %s of a part only the rest keeps its stop order', async (_, isExit) => {
   await openWithStopOrder();
   client.depth = 0;
-  await placeLegs({ orders: [exitLeg(65)] });
+  await placeLegs({ orders: [{ ...exitLeg(65), isExit }] });
   await vi.waitFor(() => expect(client.orders[0]).toMatchObject({ status: 'waiting', quantity: 65 }));
   await sync();
   expect(waiting()).toHaveLength(1);

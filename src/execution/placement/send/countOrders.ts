@@ -113,7 +113,7 @@ export const countOrder = (
     rule: ticket.rule,
     decidedAt,
   });
-  if (ticket.isExit && !isAtOwnPrice) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
+  if (!isAtOwnPrice) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);
   const callOffSale = isExit ? foreseeSale(ticket, slice, decidedAt) : undefined;
   if (!callOffSale) return counted;

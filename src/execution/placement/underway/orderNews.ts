@@ -16,7 +16,7 @@ const createNews = <News extends unknown[]>() => {
   };
 };
 
-/** News of every exit as soon as it is decided, before it leaves. */
+/** News of every order that may close a position, as soon as it is decided, before it leaves. */
 export const { listen: listenForExits, tell: tellOfExit } =
   createNews<[accountId: number, tradingSymbol: TradingSymbol]>();
 
