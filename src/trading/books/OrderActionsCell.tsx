@@ -10,7 +10,8 @@ import { canCancel, canModify, canRetry } from './orderActions';
 export interface OrderActions {
   onModify: (order: ReportedOrder) => void;
   onCancel: (order: ReportedOrder) => void;
-  onRetry: (order: ReportedOrder) => void;
+  /** `click` counts the clicks that follow each other quickly. */
+  onRetry: (order: ReportedOrder, click: number) => void;
 }
 
 interface OrderActionsCellProps extends OrderActions {
@@ -38,8 +39,7 @@ export const OrderActionsCell = ({ data: order, onModify, onCancel, onRetry }: O
             size="small"
             edge="end"
             onMouseDown={keepFocusAway}
-            // The second click of a double click, perhaps on the "Cancel Order" that stood here, places nothing.
-            onClick={({ detail }) => detail < 2 && onRetry(order)}
+            onClick={({ detail }) => onRetry(order, detail)}
           >
             <Refresh fontSize="small" />
           </IconButton>

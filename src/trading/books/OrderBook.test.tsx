@@ -153,6 +153,27 @@ it('places nothing at the second click of a double click, which may have cancell
   expect(flows.placeLegs).toHaveBeenCalledOnce();
 });
 
+it.each(['this', 'an earlier'])('only closes by quick presses on an exit of %s page', async (page) => {
+  const exits = sideOrdersOf(cache, 1, CALL, 'SELL');
+  if (page === 'this') exits.add({ quantity: 130, isExit: true }).answered('1100000001');
+  exits.takeOff({ id: '1100000001', quantity: 130, unfilled: 130, state: 'rejected' });
+  open({ ...xtsRow, OrderStatus: 'Rejected' });
+  const retry = await screen.findByLabelText(/^Retry/);
+  const press = (detail: number) => fireEvent.click(retry, { detail });
+  const hold = (netQuantity: number) =>
+    cache.setQueryData(positionsStoryKey(1), { data: [{ tradingSymbol: CALL, netQuantity }] } as never);
+  hold(130);
+  [1, 2].map(press);
+  await waitFor(() => expect(flows.placeLegs).toHaveBeenCalledTimes(2));
+  exits.add({ quantity: 130, isExit: true });
+  press(3);
+  hold(0);
+  press(1);
+  await waitFor(() => expect(flows.placeLegs).toHaveBeenCalledTimes(3));
+  const placed = flows.placeLegs.mock.calls.map(([{ orders }]) => orders[0].isExit);
+  expect(placed).toEqual([true, true, true]);
+});
+
 it('places an order that the program repeats only if it is an exit, which closes no more than is open', async () => {
   flows.isPlacedAgain = true;
   open({ ...xtsRow, OrderStatus: 'Rejected' });

@@ -87,17 +87,18 @@ export const nameCopies = async (
 
 /**
  * Decides where a failed order is placed again: at its own account alone, because the others have their own orders.
- * Only an exit of all that the primary holds goes to every account, and closes what each still has.
+ * Only an exit of all that the primary holds goes to every account, and closes what each still has. What was an exit
+ * stays one, so that it opens nothing once the position is closed.
  */
 export const retriedLeg = (
   cache: QueryClient,
-  { account, isPrimary }: { account: BrokerAccount; isPrimary: boolean },
+  { account, isPrimary, wasExit }: { account: BrokerAccount; isPrimary: boolean; wasExit: boolean },
   leg: OrderLeg,
 ): OrderLeg => {
   const story = cache.getQueryData(positionsStoryKey(account.id))?.data;
   const held = netQuantityIn(story, leg.tradingSymbol);
-  const isExit = leg.action === 'BUY' ? held < 0 : held > 0;
-  return isPrimary && isExit && leg.netQuantity >= Math.abs(held)
-    ? { ...leg, isExit, isWhole: true }
-    : { ...leg, isExit, positionBroker: account };
+  const closes = leg.action === 'BUY' ? held < 0 : held > 0;
+  return isPrimary && closes && leg.netQuantity >= Math.abs(held)
+    ? { ...leg, isExit: true, isWhole: true }
+    : { ...leg, isExit: closes || wasExit, positionBroker: account };
 };

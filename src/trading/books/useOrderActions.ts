@@ -9,7 +9,7 @@ import {
   useExitMultiplePositions,
   verifyOrder,
 } from '../../execution/page';
-import { sideOrdersOf } from '../../execution/underway';
+import { quantityOrderedSince, sideOrdersOf } from '../../execution/underway';
 import { catchErrors, reasonOf } from '../../gateway';
 import { BrokersAlias, now, readSymbol } from '../../model';
 import { getInstrumentData, useInstrumentStoreContext } from '../../model/page';
@@ -49,6 +49,11 @@ export const useOrderActions = () => {
   return useMemo(() => {
     const isPaper = positionBroker.brokerName === BrokersAlias.PAPERTRADE;
     const isPrimary = positionBroker.id === primaryBroker.id;
+    /**
+     * When an exit was last retried, on the page's clock, by the id of the failed order. Nobody else knows what an order
+     * of an earlier page was for.
+     */
+    const exitedAt = new Map<string, number>();
 
     /** A change of the primary's order does not reach its copies, so a notice names the accounts that have one. */
     const tellOfCopies = (order: ReportedOrder, deed: 'cancelled' | 'changed') => {
@@ -121,15 +126,22 @@ export const useOrderActions = () => {
       if (isPaper) await verifyOrder(cache);
     };
 
-    const handleRetryOrder = async (listed: ReportedOrder) => {
+    const handleRetryOrder = async (listed: ReportedOrder, click: number) => {
       const executedAt = now();
       // The book may have been read before the instrument lists were there.
       await getInstrumentData().catch(() => {});
       const order = orderFormatOf(positionBroker.brokerName).readOrder(listed.row);
       const leg = legOf(order);
       if (!leg) return sayUnknown(order);
-      const retried = retriedLeg(cache, { account: positionBroker, isPrimary }, leg);
-      // An exit may be sent twice: it closes no more than is open.
+      const option = [positionBroker.id, leg.tradingSymbol, leg.action] as const;
+      const lastExit = exitedAt.get(order.id);
+      // Of quick clicks only the first counts, unless it has sent an exit that has come to nothing.
+      if (click > 1 && (lastExit === undefined || quantityOrderedSince(cache, ...option, lastExit) > 0))
+        return;
+      const placed = sideOrdersOf(cache, ...option).day.find(order.id);
+      const wasExit = placed ? placed.isExit === true : lastExit !== undefined;
+      const retried = retriedLeg(cache, { account: positionBroker, isPrimary, wasExit }, leg);
+      if (retried.isExit) exitedAt.set(order.id, performance.now());
       if (!retried.isExit && isPlacedAgain(cache, positionBroker.id, order)) {
         const notice = `Nothing was sent: the program itself has placed this order for ${order.brokerSymbol} again, or is about to.`;
         enqueueSnackbar(notice, { variant: 'warning' });
