@@ -1,5 +1,11 @@
 import type { Mutation, QueryClient } from '@tanstack/react-query';
-import { type ExitOwner, type FlowResult, LATE_POSITIONS_MS, type OrderLeg } from '../../execution';
+import {
+  type ExitOwner,
+  type FlowResult,
+  LATE_POSITIONS_MS,
+  type OrderLeg,
+  shiftedSymbol,
+} from '../../execution';
 import {
   closingSide,
   isLeaving,
@@ -21,6 +27,7 @@ import {
   utcDay,
 } from '../../model';
 import { flowDecided, isToldByAnswers, ordersCounted } from '../ordersCounted';
+import { familyAccounts } from '../reconcile/family';
 import type { TickPage } from '../ticks/tickPage';
 import { opposite } from './orderLegs';
 
@@ -121,15 +128,18 @@ export const isRolledAway = ({ cache, primary }: RulePage, tradingSymbol: string
   });
 };
 
+/** Settles when nothing of an order is on its way at an account any more. */
+const legEnded = async (cache: QueryClient, accountId: number, leg: OrderLeg): Promise<void> => {
+  const orders = sideOrdersOf(cache, accountId, leg.tradingSymbol, leg.action);
+  // A rejection ends one flight, and its retry begins the next.
+  while (orders.inFlight() > 0) await orders.ended();
+};
+
 /** Settles when none of a rule's last orders is on its way at the primary any more, whatever has become of them. */
 export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): Promise<void> => {
   const last = lastOrders(cache).get(rule);
   await last?.counted;
-  for (const { tradingSymbol, action } of last?.legs ?? []) {
-    const orders = sideOrdersOf(cache, primary.id, tradingSymbol, action);
-    // A rejection ends one flight, and its retry begins the next.
-    while (orders.inFlight() > 0) await orders.ended();
-  }
+  for (const leg of last?.legs ?? []) await legEnded(cache, primary.id, leg);
 };
 
 /** Waits for `ordersEnded`. Answers whether the primary has taken any: then they cannot all be refused any more. */
@@ -137,6 +147,34 @@ export const areTaken = async (page: RulePage, rule: string): Promise<boolean> =
   await ordersEnded(page, rule);
   const last = lastOrders(page.cache).get(rule);
   return last?.legs.some((leg) => hasTaken(page, leg, last.placedAt)) === true;
+};
+
+/**
+ * Whether brokers reject in the end all that a rule has just ordered, at every account. To be asked while the orders go
+ * out: an order that was never seen to count may have filled.
+ */
+export const areAllRejected = async ({ cache, primary }: RulePage, rule: string): Promise<boolean> => {
+  const last = lastOrders(cache).get(rule);
+  if (!last) return false;
+  const copies = familyAccounts(cache, primary.id).flatMap((account) =>
+    last.legs.map((leg) => ({
+      account,
+      leg: { ...leg, tradingSymbol: shiftedSymbol(account, leg.tradingSymbol) },
+    })),
+  );
+  const orders = [...last.legs.map((leg) => ({ account: primary, leg })), ...copies];
+  const isAnyLeft = () =>
+    orders.some(({ account, leg }) => hasTaken({ cache, primary: account }, leg, last.placedAt));
+  await last.counted;
+  if (!isAnyLeft()) return false;
+  for (const { account, leg } of orders) await legEnded(cache, account.id, leg);
+  // What the trader has cancelled is not to be made again against his will.
+  const isCancelled = orders.some(({ account, leg }) =>
+    sideOrdersOf(cache, account.id, leg.tradingSymbol, leg.action).day.newestFirst.some(
+      ({ begunAt, endedBy = 'broker' }) => begunAt >= last.placedAt && endedBy !== 'broker',
+    ),
+  );
+  return !isAnyLeft() && !isCancelled;
 };
 
 type FlowInput = Partial<RuleOrders & Pick<OrderLeg, 'tradingSymbol' | 'isExit'>>;

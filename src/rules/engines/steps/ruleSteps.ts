@@ -10,7 +10,7 @@ import { calendarRules, churningRules, pairRules, type RuleList, ratioRules } fr
 import type { RuleMark, StepName } from '../../ruleMark';
 import type { ExpiringRules } from '../contractOfRule';
 import type { SendLegs } from '../orderLegs';
-import { areTaken, placeForRule } from '../ruleOrders';
+import { areAllRejected, areTaken, placeForRule } from '../ruleOrders';
 import { isClosedAlready, legsNotHeld } from './legsNotHeld';
 
 /** One thing that a pair, churning, calendar or ratio rule does. */
@@ -161,7 +161,8 @@ const sendStep = async <Rule extends Marked>(
   const { noteTaken, answer } = before.mark.begin(name, takeBack);
   const tellAnswer = (isRefused: boolean) => {
     const isNews = answer(isRefused);
-    const notice = `${kind.titleOf(before)}: the orders of its ${name} were refused. Please check the positions.`;
+    const rest = name === 'entry' ? 'The rule waits to enter again' : 'Please check the positions';
+    const notice = `${kind.titleOf(before)}: the orders of its ${name} were refused. ${rest}.`;
     if (isRefused && isNews) enqueueSnackbar(notice, { variant: 'error' });
   };
   const step = `${before.mark.id} ${name}`;
@@ -172,8 +173,12 @@ const sendStep = async <Rule extends Marked>(
     return sending;
   };
   if (orders.some((leg) => !leg.isExit)) {
-    const result = await send();
+    const answered = send();
+    const ended = primary && areAllRejected({ cache, primary }, step);
+    const result = await answered;
     tellAnswer(result === 'refused');
+    // A broker may also take the orders, and reject them then.
+    if (result !== 'refused') void ended?.then((isRejected) => isRejected && tellAnswer(true));
     return result;
   }
   // An exit is owed by each account until it is paid, or the trader has removed the rule.

@@ -5,8 +5,14 @@ import { seededRandom } from '../../../../sandbox/random';
 import { Refusal } from '../../../../sandbox/refusal';
 import type { FlowResult, OrderLeg } from '../../../execution';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
-import { indexContractExpirationsKey, positionsStoryKey } from '../../../model';
-import { writeSlTarget } from '../../../orderupdates/page';
+import {
+  brokerAccountsKey,
+  indexContractExpirationsKey,
+  pause,
+  positionsStoryKey,
+  primaryBrokerKey,
+} from '../../../model';
+import { cancelOrder, writeSlTarget } from '../../../orderupdates/page';
 import { InteractiveTestWorker } from '../../../orderupdates/testing/port';
 import type { PairRule, PremiumRule, PremiumRuleLeg } from '../../records';
 import { useCalendar, useChurning, usePairRules, useRatio } from '../../ruleEntries';
@@ -380,4 +386,45 @@ test('the stop loss of a rule leaves nothing of what it had booked in vain', asy
   await step(170);
   await vi.waitUntil(() => kinds.flatMap(heldBy).length === 0, { timeout: 10_000 });
   await vi.waitUntil(() => kinds.every((kind) => !ruleOf(kind)), { timeout: 10_000 });
+});
+
+test('an entry that every broker rejects leaves the rule waiting, but not one that a family account has made', async () => {
+  page.close();
+  const family = sandbox.exchange.open('xts');
+  await openPage([family]);
+  for (const kind of kinds) listOf(kind).add(page.cache, newRule[kind]() as PremiumRule);
+  const entered = () => kinds.filter((kind) => ruleOf(kind)?.isEntryDone);
+  for (const account of [client, family]) account.rejects = () => 'Margin exceeds';
+  await runFrame(110, 24_500);
+  expect(entered()).toEqual(kinds);
+  await vi.waitUntil(() => entered().length === 0, { timeout: 10_000 });
+
+  // The family account trades one strike further out.
+  page.cache.setQueryData(
+    brokerAccountsKey,
+    (present) =>
+      present && {
+        ...present,
+        data: present.data.map((account) => ({ ...account, copy_to: account.role === 'primary' ? 0 : 1 })),
+      },
+  );
+  family.rejects = undefined;
+  await runFrame(95, 24_500);
+  await runFrame(110, 24_500);
+  const isOver = () => client.orders.filter(({ status }) => status === 'rejected').length >= 2 * 3 * 7;
+  await vi.waitUntil(isOver, { timeout: 10_000 });
+  await pause(1500);
+  expect(entered()).toEqual(kinds);
+});
+
+test('a rule does not make an entry again that the trader has cancelled', async () => {
+  for (const kind of kinds) listOf(kind).add(page.cache, newRule[kind]() as PremiumRule);
+  client.depth = 0;
+  await runFrame(110, 24_500);
+  await vi.waitUntil(() => client.orders.length === 7, { timeout: 10_000 });
+  const primary = page.cache.getQueryData(primaryBrokerKey)!;
+  for (const { id } of client.orders) await cancelOrder(primary, String(id), 'trader');
+  await vi.waitUntil(() => client.orders.every(({ status }) => status === 'cancelled'), { timeout: 10_000 });
+  await pause(1500);
+  expect(kinds.filter((kind) => ruleOf(kind)?.isEntryDone)).toEqual(kinds);
 });
