@@ -7,7 +7,7 @@ import { root } from './prepare.mjs';
 const doors = ['index', 'page', 'main', 'records', 'keys', 'storedKeys', 'channels', 'settings'];
 /** Further doors of the core, with the folders that may use them. */
 const coreDoors = {
-  'src/execution/underway': ['orderupdates', 'rules', 'trading', 'app'],
+  'src/execution/underway': ['orderupdates', 'rules', 'trading', 'strategies', 'app'],
   'src/execution/reports': ['orderupdates'],
 };
 const ground = [

@@ -5,8 +5,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
 import { atmValuesKey, quoteKey } from '../marketdata';
 import {
+  type BrokerAccount,
   type PositionsStoryRow,
   positionsStoryKey,
+  primaryBrokerKey,
   readSymbol,
   type UserSettings,
   type XtsInstrument,
@@ -130,6 +132,22 @@ it('rounds the quantity before it multiplies it, and waits for the answer to eve
   answer();
   await pass(0);
   expect(button('Place Order').disabled).toBe(false);
+});
+
+it.each([
+  ['Buy Call', [true]],
+  ['Bull Call Spread', [false, false]],
+])('"%s" closes what is held by an exit only if it has no other leg: %j', async (name, exits) => {
+  const { cache, stores } = await open(<PrebuiltStrategies />);
+  const { id } = stores.instruments.primaryBroker;
+  cache.setQueryData(primaryBrokerKey, { id } as BrokerAccount);
+  const held = { tradingSymbol: 'NIFTY 11AUG2026 CE 24500', netQuantity: -130 } as PositionsStoryRow;
+  cache.setQueryData(positionsStoryKey(id), { data: [held] });
+  await press(name);
+  await press('Place Order');
+  const sent = place.mock.calls.map(([order]) => order);
+  expect(sent.map(({ isExit }) => isExit)).toEqual(exits);
+  expect(sent.map(({ smallestLegLots }) => smallestLegLots === undefined)).toEqual(exits);
 });
 
 it('places the legs once at a double click, however soon the broker answers', async () => {

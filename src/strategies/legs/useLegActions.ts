@@ -4,6 +4,7 @@ import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { CustomOrderLeg } from '../../execution';
 import { limitRefusal, useCustomBuy, useCustomSell } from '../../execution/page';
+import { onlyCloses } from '../../execution/underway';
 import { quoteKey } from '../../marketdata';
 import { allowedQuantity, getInstrumentDetails, type InstrumentId, now } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
@@ -49,19 +50,25 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
   const { orderQuantity } = useOrderStoreContext();
   const [isPlacing, setIsPlacing] = useState(false);
 
-  const orderOf = (leg: CustomOrderLeg) => ({
-    tradingSymbol: legSymbol(contract.underlying, leg),
-    action: leg.type === 'Buy' ? ('BUY' as const) : ('SELL' as const),
-    netQuantity: quantityOf(leg),
-  });
+  const orderOf = (leg: CustomOrderLeg) => {
+    const tradingSymbol = legSymbol(contract.underlying, leg);
+    const action = leg.type === 'Buy' ? ('BUY' as const) : ('SELL' as const);
+    const netQuantity = quantityOf(leg);
+    const closes = onlyCloses(cache, { side: action, tradingSymbol, units: netQuantity });
+    // An exit closes what each account holds. Beside other legs, each account has to get the same share of all.
+    return { leg, tradingSymbol, action, netQuantity, closes, isExit: closes && legs.length === 1 };
+  };
 
-  const send = (leg: CustomOrderLeg, smallestLegLots: Record<string, number>) => {
-    const { tradingSymbol, action, netQuantity: quantity } = orderOf(leg);
+  const send = (
+    { leg, tradingSymbol, action, netQuantity: quantity, isExit }: ReturnType<typeof orderOf>,
+    smallestLegLots: Record<string, number>,
+  ) => {
     const order = {
       tradingSymbol,
+      isExit,
       orderType: leg.orderType,
       limitPrice: leg.limitPrice,
-      smallestLegLots,
+      smallestLegLots: isExit ? undefined : smallestLegLots,
       logContext: { strikePrice: Number(leg.strike), message: LOG_MESSAGES[screen], executedAt: now() },
     };
     return action === 'BUY'
@@ -84,7 +91,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });
     setIsPlacing(true);
     const smallestLegLots = { [contract.underlying]: Math.min(...legs.map(lotsOf)) };
-    await Promise.allSettled(legs.map((leg) => send(leg, smallestLegLots)));
+    await Promise.allSettled(orders.map((order) => send(order, smallestLegLots)));
     setIsPlacing(false);
   };
   return { placeOrders, isPlacing };
