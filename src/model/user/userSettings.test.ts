@@ -31,6 +31,7 @@ describe('a setting as the program acts on it', () => {
     [{ sl_quantity: null }, 'sl_quantity', '1 E'],
     [{ theme_mode: 'dark' }, 'theme_mode', 'dark'],
     [{}, 'theme_mode', 'light'],
+    [{ time_in_force: 'GTC' }, 'time_in_force', 'Day'],
   ])('%j: %s is %j', (settings, key, value) => {
     expect(setting(settings, key)).toBe(value);
   });

@@ -26,7 +26,8 @@ const distance = (value: unknown): number => Math.abs(number(1)(value));
 const readers = {
   /** On unless the user has switched it off, because the positions of the day lack what was held overnight. */
   isNetWise: (value: unknown) => String(value) !== '0',
-  time_in_force: text('Day'),
+  /** Brokers refuse each order that names anything else, and with it every exit. */
+  time_in_force: (value: unknown) => (/^ioc$/i.test(String(value)) ? 'IOC' : 'Day'),
   open_order_type: (value: unknown) => openOrderTypes.find((type) => type === value) ?? 'Market',
   limit_price: number(null),
   market_limit_modify_count: number(5),
