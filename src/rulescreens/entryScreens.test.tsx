@@ -108,6 +108,22 @@ test('the time form hands all but its quantity and its strike prices to another 
   expect(shown()).toEqual(['CE Strike', 'PE Strike', '65', '02:30:00 PM']);
 });
 
+test('the time form keeps what is typed while the last entry is made', async () => {
+  const { cache } = await open(<TimeBasedEntry />);
+  type('Time', 0, '03:00:00 PM');
+  press('Add Rule');
+  await drawn();
+  type('CE Premium', -1, '30');
+  timeBasedEntryRules.change(
+    cache,
+    () => true,
+    (rule) => ({ ...rule, isApplied: true }),
+  );
+  await waitFor(() => expect(timeBasedEntryRules.read(cache)).toEqual([]));
+  await drawn();
+  expect(fields('CE Premium').map(({ value }) => value)).toEqual(['30']);
+});
+
 test('the multi-leg form stores nothing without a straddle premium, and gives an emptied quantity one lot', async () => {
   await open(<MultiLegsEntry />);
   type('Atm Price', 0, '-150');

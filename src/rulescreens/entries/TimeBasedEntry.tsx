@@ -41,9 +41,6 @@ export const TimeBasedEntry = () => {
   const [row, setRow] = useState(defaultRow);
   const [error, setError] = useState<string>();
   useWhenChanged([stored.some(({ isApplied }) => isApplied)], () => dropAppliedTimeRules(cache));
-  useWhenChanged([stored.length === 0], () => {
-    if (stored.length === 0) setRow(defaultRow());
-  });
   // A quantity and a strike price of one underlying are wrong for the next.
   useWhenChanged([contract.underlying], () =>
     setRow((present) => ({
