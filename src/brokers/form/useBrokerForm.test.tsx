@@ -5,6 +5,7 @@ import userEvent from '@testing-library/user-event';
 import { expect, it, vi } from 'vitest';
 import { sandboxSettings } from '../../../sandbox/settings';
 import { applyDeploymentSettings } from '../../model';
+import { InstrumentStoreProvider } from '../../model/page';
 import { useBrokerForm } from './useBrokerForm';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
@@ -38,7 +39,9 @@ it('keeps the reason of a refused login where he types until the next try, and n
   applyDeploymentSettings(sandboxSettings('http://sandbox', ''));
   render(
     <QueryClientProvider client={new QueryClient()}>
-      <Form />
+      <InstrumentStoreProvider>
+        <Form />
+      </InstrumentStoreProvider>
     </QueryClientProvider>,
   );
   await userEvent.click(screen.getByText('Save'));
@@ -63,7 +66,11 @@ it('saves a key that was pasted on the set-up page without the blanks around it'
   applyDeploymentSettings(sandboxSettings('http://sandbox', ''));
   const cache = new QueryClient();
   const { result } = renderHook(() => useBrokerForm('setUp', saveAccount), {
-    wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+    wrapper: ({ children }) => (
+      <QueryClientProvider client={cache}>
+        <InstrumentStoreProvider>{children}</InstrumentStoreProvider>
+      </QueryClientProvider>
+    ),
   });
   const pasted = { ...account, brokerServer: 'Multitrade-JainamC', InteractiveSecretKey: ' secret ' };
   await act(async () => void result.current.saveBrokerCredentials(pasted, vi.fn()));

@@ -1,5 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { keepLaterChanges, loadBrokerAccounts, markBrokerEnableTriggered } from '../../execution/page';
+import {
+  keepLaterChanges,
+  loadBrokerAccounts,
+  markBrokerEnableTriggered,
+  useRefreshPrimaryBroker,
+} from '../../execution/page';
 import { isWebServer, type WebServer } from '../../gateway';
 import type { BrokerAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
@@ -16,6 +21,7 @@ import { draftOf, presentIn } from './formRecords';
  */
 export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
   const cache = useQueryClient();
+  const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const webLogins = useWebLogins(saveAccount);
   const inList = place === 'list';
 
@@ -53,13 +59,30 @@ export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
     return savedAccountsIn(inList ? await withList(reply) : reply, NO_TOKEN);
   };
 
+  /**
+   * After a failure the broker may have opened a new session and ended the old one. Either the page knows the new one, or
+   * the account service, whose answer was lost.
+   */
+  const takeUpSession = (): void => {
+    refreshPrimaryBroker(savedAccounts(cache));
+    void loadBrokerAccounts(cache).then(
+      (listed) => refreshPrimaryBroker(listed?.data),
+      () => {},
+    );
+  };
+
   return async (form: BrokerForm): Promise<BrokerAccount[] | undefined> => {
     const { brokerServer } = form;
     const withLaterChanges = keepLaterChanges(cache);
-    const accounts = isWebServer(brokerServer)
-      ? await openWebSession(form, brokerServer)
-      : savedAccountsIn(await saveAccount(draftNow(form)), NO_TOKEN);
-    if (accounts) logFormSubmit(brokerServer);
-    return accounts && withLaterChanges(accounts);
+    try {
+      const accounts = isWebServer(brokerServer)
+        ? await openWebSession(form, brokerServer)
+        : savedAccountsIn(await saveAccount(draftNow(form)), NO_TOKEN);
+      if (accounts) logFormSubmit(brokerServer);
+      return accounts && withLaterChanges(accounts);
+    } catch (failure) {
+      takeUpSession();
+      throw failure;
+    }
   };
 };

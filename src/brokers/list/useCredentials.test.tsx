@@ -1,13 +1,21 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { enqueueSnackbar } from 'notistack';
+import type { ReactNode } from 'react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { sandboxSettings } from '../../../sandbox/settings';
 import { openDesktop } from '../../app/testing/desktop';
-import { applyDeploymentSettings } from '../../model';
-import { InstrumentStoreProvider } from '../../model/page';
+import { BrokerServerMapper } from '../../gateway';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  primaryBrokerKey,
+  storedAccessToken,
+} from '../../model';
+import { InstrumentStoreProvider, setLocalStorageData } from '../../model/page';
 import { useCredentials } from './useCredentials';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
@@ -64,3 +72,46 @@ it.each([
   expect(userId().value).toBe('NEXT');
   expect(screen.queryByText('Invalid secret')).toBeNull();
 });
+
+it.each(['Multitrade-JainamC', 'Zerodha'])(
+  'goes on in a new session of %s when the account service has not answered',
+  async (brokerServer) => {
+    applyDeploymentSettings(sandboxSettings('http://sandbox', ''));
+    setLocalStorageData(storedAccessToken, 'user-token');
+    const primary: BrokerAccount = {
+      id: 7,
+      role: 'primary',
+      brokerName: BrokerServerMapper[brokerServer]!.brokerName,
+      brokerServer,
+      interactiveUserId: 'M1',
+      InteractiveApiKey: 'key',
+      InteractiveSecretKey: 'secret',
+      InteractiveUrl: 'https://broker.example',
+      token: { interactive_token: 'ended' },
+    };
+    const token = { interactive_token: 'new' };
+    const unanswered = () => Promise.reject(new Error('other side closed'));
+    const desktop = openDesktop({
+      fetchInteractiveLogin: async () => ({ user_session: {}, token_Data: token }),
+      createUserBroker: unanswered,
+      redirectToTsBrowser: async () => ({ request_token: 'code' }),
+      createZerodhaToken: unanswered,
+      // Only a session that the service has opened itself is in its list.
+      fetchBrokerCredentials: async () => ({
+        data: { data: [brokerServer === 'Zerodha' ? { ...primary, token } : primary] },
+      }),
+    });
+    onTestFinished(desktop.close);
+    const cache = new QueryClient();
+    cache.setQueryData(brokerAccountsKey, { data: [primary] });
+    const wrapper = ({ children }: { children: ReactNode }) => (
+      <QueryClientProvider client={cache}>
+        <InstrumentStoreProvider>{children}</InstrumentStoreProvider>
+      </QueryClientProvider>
+    );
+    const { result, unmount } = renderHook(() => useCredentials((request) => request), { wrapper });
+    onTestFinished(unmount);
+    act(() => result.current.logInAgain(primary));
+    await expect.poll(() => cache.getQueryData(primaryBrokerKey)?.token).toEqual(token);
+  },
+);
