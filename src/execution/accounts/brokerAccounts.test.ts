@@ -201,6 +201,12 @@ describe('an answer that others have overtaken', () => {
   });
 });
 
+it('fails with what the account service says in place of a list', async () => {
+  invoke.mockResolvedValue({ data: { data: { message: 'This account is locked' } } });
+  const change = updateBrokerCredentials({ id: 7, multiplier: 2 }, cache);
+  await expect(change).rejects.toThrow('This account is locked');
+});
+
 describe('a new account', () => {
   it('answers the refused login of a new account and saves nothing', async () => {
     const refusal = { isError: true, message: 'Wrong password' };

@@ -11,7 +11,7 @@ import {
   xtsMarketSessionKey,
 } from '../../model';
 import { getUserData } from '../../model/page';
-import type { AccountChange, AccountListReply } from '../../shell/account';
+import { type AccountChange, type AccountListReply, failureSaying } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
 import { askBroker, noteNewSession, ownId, withNewSession } from '../../shell/gateway/page';
 import { accountSlTargetKey } from '../keys';
@@ -157,6 +157,11 @@ export const updateBrokerCredentials = async (
     authToken: authToken(),
   });
   if (!reply?.data) return reply;
+  // In place of the accounts the service may say why it has not taken the change.
+  if (!Array.isArray(reply.data)) {
+    const { message = '' } = reply.data as { message?: string };
+    throw failureSaying(message);
+  }
   if (lastChanges(cache).get(id) === reqPayload) return { ...reply, data: withLaterChanges(reply.data) };
   // The answer to the later change may have come first. Only the service knows which of the two it has kept.
   return (await loadBrokerAccounts(cache)) ?? reply;
