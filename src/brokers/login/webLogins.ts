@@ -41,7 +41,8 @@ const sessionOwner = (account: AccountDraft) => ({
   interactiveUserId: account.interactiveUserId ?? '',
   id: account.id,
   multiplier: account.multiplier ?? undefined,
-  tag: account.tag || undefined,
+  // The service would keep an alias that is not sent.
+  tag: account.tag ?? '',
   ...(account.proxyConfig?.host && { proxyConfig: account.proxyConfig }),
   // An empty text also takes what the account had at another server out of the service.
   ...(account.password === '' && { password: '' as const }),
