@@ -10,10 +10,13 @@ export const UNKNOWN_FAILURE = 'Something went wrong';
 export const withoutChannel = (text: string): string =>
   text.replace(/^(Error: )?Error invoking remote method '[^']*':\s*(Error:\s*)?/i, '');
 
+const NO_ANSWER = 'The account service did not answer. Your change may not be saved.';
+
 /** Why a request has failed; empty when nothing says why. */
 export const reasonOf = (failure: unknown): string => {
   const record = catchErrors(failure);
-  if (record.isError) return String(reasonIn(record) ?? '');
+  if (record.isError)
+    return record.statusCode || record.errorData ? String(reasonIn(record) ?? '') : NO_ANSWER;
   return withoutChannel(failure instanceof Error ? failure.message : String(failure ?? ''));
 };
 

@@ -102,7 +102,9 @@ export const fetchInteractiveLogin = async (form: AccountToLogIn): Promise<Login
   // The login adds the token for a one-time code. Saved with the form, it would replace the next day's code.
   const account = { ...form };
   const login = await logIn(account);
-  return 'isError' in login ? maskRepeated(login, account) : login;
+  if (!('isError' in login)) return login;
+  const message = login.isUnanswered ? `The broker cannot be reached: ${login.message}` : login.message;
+  return maskRepeated({ ...login, message }, account);
 };
 
 const logIn = async (account: AccountToLogIn): Promise<LoginResult | LoginError> => {

@@ -205,7 +205,7 @@ describe.each(roads)('$road', ({ connect, ask }) => {
       else
         expect(failed).toMatchObject({
           isError: true,
-          message: expect.stringMatching(words),
+          message: expect.stringMatching(kind === 'refuse' ? words : /^The broker cannot be reached: ./),
           isUnanswered: kind !== 'refuse',
         });
       repair();
