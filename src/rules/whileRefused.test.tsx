@@ -979,6 +979,23 @@ scene(
 );
 
 scene(
+  'an order that fails while the page reloads is named, though the positions of another account cannot be read',
+  { accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1 }], holds: [{}] },
+  async (play) => {
+    const primary = play.clients[PRIMARY]!;
+    for (const account of [PRIMARY, FAMILY]) play.rest(account);
+    play.act((page) => page.sell(symbolOf(CE), LOT));
+    await pass(1000);
+    play.fail(FAMILY, { kind: 'refuse', on: 'position', status: 500 });
+    const reloading = play.reload();
+    primary.reject(primary.orders[0]!.id, 'RMS: margin exceeds');
+    await reloading;
+    await pass(30_000, () => play.names(PRIMARY, CE));
+    expect(play.names(PRIMARY, CE)).toBe(true);
+  },
+);
+
+scene(
   'what he sells anew is closed by his next exit at once, though the positions lack it for a while',
   {
     accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type BrokerAccount, pause } from '../../../model';
+import { type BrokerAccount, pause, within } from '../../../model';
 import { tellUntilClosed } from '../../../ui/page';
 import { copiesItsFills } from '../../accounts/copiesItsFills';
 import { orderLabel } from '../../accounts/orderLabel';
@@ -15,6 +15,7 @@ import { goOnWithOrphans } from './orphans';
 import { followExitLeft, nameStillOpen } from './watchExit';
 
 const LOOK_AGAIN_MS = 500;
+const TOGETHER_MS = 20_000;
 
 /** Slices of one order are one for the trader. */
 const textsOf = (orders: readonly OrderLeft[]): string[] => {
@@ -64,13 +65,22 @@ const isUnsold = async (cache: QueryClient, { follows = '', ...sale }: OrderLeft
 
 type Judge = (cache: QueryClient, order: OrderLeft) => Promise<boolean>;
 
-const thoseThat = async (
+/** Tells of all that are meant at once, but one account whose positions cannot be read holds back no others for long. */
+const tellThoseThat = async (
   isMeant: Judge,
   cache: QueryClient,
   orders: readonly OrderLeft[],
-): Promise<OrderLeft[]> => {
-  const judged = orders.map(async (order) => ((await isMeant(cache, order)) ? order : []));
-  return (await Promise.all(judged)).flat();
+  tell: (meant: readonly OrderLeft[]) => void,
+): Promise<void> => {
+  const meant: OrderLeft[] = [];
+  const judging = orders.map(async (order) => {
+    if (await isMeant(cache, order)) meant.push(order);
+  });
+  const judged = Promise.all(judging);
+  await within(TOGETHER_MS, judged).catch(() => {});
+  tell(meant.splice(0));
+  await judged;
+  tell(meant.splice(0));
 };
 
 const NOT_SENT = 'These orders were not sent before the reload. Please check the positions.';
@@ -102,10 +112,10 @@ export const followOrdersLeft = async (
   const sales = unsent.filter(({ follows }) => follows);
   const others = unsent.filter(({ follows }) => !follows);
   name(NOT_SENT, others, accounts);
-  void thoseThat(isUnsold, cache, sales).then((unsold) => name(NOT_SENT, unsold, accounts));
+  void tellThoseThat(isUnsold, cache, sales, (unsold) => name(NOT_SENT, unsold, accounts));
   const primary = accounts.find(({ role }) => role === 'primary');
   const copied = sent.filter(({ isExit, accountId }) => isExit && accountId === primary?.id);
   if (copiesItsFills(primary))
     name('The family may not have copied these exits. Please check the positions.', copied, accounts);
-  name(NOT_FILLED, await thoseThat(isMissing, cache, sent), accounts);
+  await tellThoseThat(isMissing, cache, sent, (missing) => name(NOT_FILLED, missing, accounts));
 };
