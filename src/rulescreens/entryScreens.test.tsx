@@ -7,9 +7,10 @@ import { openPage } from '../dashboard/testing/openPage';
 import { atmValuesKey, writeQuote } from '../marketdata';
 import { defaultContractExpirations, indexContractExpirationsKey, userSettingsKey } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
+import type { AtmEntryRule } from '../rules';
 import { autoDeltaRuleKey } from '../rules/keys';
 import { changeAtmLevel, readAtmLevel } from '../rules/page';
-import { calendarRules, pairRules, timeBasedEntryRules } from '../rules/ruleLists';
+import { atmEntryRules, calendarRules, pairRules, timeBasedEntryRules } from '../rules/ruleLists';
 import {
   described,
   pairRuleOf,
@@ -19,6 +20,7 @@ import {
 } from '../rules/testing/steppingRules';
 import { ATMStraddlePriceSLTarget } from './atmCard/ATMStraddlePriceSLTarget';
 import { AutoDelta } from './autoDelta/AutoDelta';
+import { AtmRule } from './entries/AtmRule';
 import { MultiLegsEntry } from './entries/MultiLegsEntry';
 import { TimeBasedEntry } from './entries/TimeBasedEntry';
 import { Pair } from './pair/Pair';
@@ -124,6 +126,22 @@ test('the time form keeps what is typed while the last entry is made', async () 
   expect(fields('CE Premium').map(({ value }) => value)).toEqual(['30']);
 });
 
+test('an ATM row keeps what is typed while another rule is saved or acts', async () => {
+  const { cache } = await open(<AtmRule />);
+  for (const id of ['1', '2'])
+    atmEntryRules.add(cache, { id, entryType: 'SPOT', atmEntryPrice: '24600' } as AtmEntryRule);
+  await drawn();
+  type('Spot Price', 1, '24700');
+  type('Entry Price', 0, '150');
+  const change = async (to: (rule: AtmEntryRule) => AtmEntryRule | null) => {
+    atmEntryRules.change(cache, ({ id }) => id === '1', to);
+    await drawn();
+    return [...fields('Spot Price'), ...fields('Entry Price')].map(({ value }) => value);
+  };
+  expect(await change((rule) => ({ ...rule, atmAmount: 1 }))).toEqual(['24600', '24700', '150']);
+  expect(await change(() => null)).toEqual(['24700', '150']);
+});
+
 test('the multi-leg form stores nothing without a straddle premium, and gives an emptied quantity one lot', async () => {
   await open(<MultiLegsEntry />);
   type('Atm Price', 0, '-150');
@@ -143,6 +161,7 @@ test('a pair row saves its own fields alone, and an edit does not replace a rule
   press('Save rule');
   expect(pairRules.read(cache).map(({ sl }) => sl)).toEqual(['900', undefined]);
   await drawn();
+  expect(fields('SL').map(({ value }) => value)).toEqual(['', '900', '9']);
 
   press('Edit rule');
   press('Add Rule');
@@ -209,6 +228,9 @@ test('a calendar row keeps what is typed through a tick, and places the rule tha
   expect(screen.getByRole('alert').textContent).toBe('SL must be a valid number');
   expect(fields('SL')[1]?.value).toBe('14o');
 
+  type('SL', 0, '150');
+  press('Add Rule');
+  expect(fields('SL').map(({ value }) => value)).toEqual(['150', '14o']);
   type('SL', 1, '140');
   calendarRules.change(
     cache,

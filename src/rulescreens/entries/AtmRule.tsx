@@ -52,13 +52,20 @@ export const AtmRule = () => {
   const { cache, lotSize } = contract;
   const { data: stored } = useAtmRules();
 
-  const loadRows = () => {
+  /** The stored rules and a new one, each as the trader has left its row. */
+  const loadRows = (present: readonly AtmEntryRule[] = []): AtmEntryRule[] => {
     const saved = atmEntryRules.read(cache).filter((rule) => rule?.atmEntryPrice);
-    return [...saved.map((rule) => ({ ...rule, isActive: true })), blankRow(page.orderQuantity)];
+    const isSaved = ({ id }: AtmEntryRule) => saved.some((rule) => rule.id === id);
+    const unsaved = present.find((row) => !row.isActive && !isSaved(row));
+    return [
+      ...saved.map((rule) => ({ ...rule, ...present.find(({ id }) => id === rule.id), isActive: true })),
+      unsaved ?? blankRow(page.orderQuantity),
+    ];
   };
-  const [rows, setRows] = useState(loadRows);
+  const [rows, setRows] = useState(() => loadRows());
   const [errors, setErrors] = useState<Record<string, AtmErrors>>({});
-  useWhenChanged([stored, contract.underlying, contract.expiry], () => {
+  useWhenChanged([stored], () => setRows(loadRows));
+  useWhenChanged([contract.underlying, contract.expiry], () => {
     setRows(loadRows());
     setErrors({});
   });

@@ -1,6 +1,5 @@
 import Box from '@mui/material/Box';
 import { useState } from 'react';
-import { useWhenChanged } from '../../model/page';
 import type { PairRule } from '../../rules';
 import { pairRules, placePairEntryOrders, useLegsPage } from '../../rules/page';
 import {
@@ -38,17 +37,17 @@ const withTyped = (rule: PairRule, typed: Typed = {}): PairRule => ({
 });
 
 /** The levels typed into the rows, and the rows' buttons, which act on the rule as it is stored at that moment. */
-const useTypedLevels = (rules: PairRule[] | undefined) => {
+const useTypedLevels = () => {
   const page = useLegsPage();
   const { cache } = page;
-  const [typed, setTyped] = useState<Record<string, Typed>>({});
+  /** By stored rule: a rule that is saved or has acted is another record, for which nothing is typed yet. */
+  const [typed, setTyped] = useState<ReadonlyMap<PairRule, Typed>>(new Map());
   const [errors, setErrors] = useState<Record<string, PairErrors>>({});
-  useWhenChanged([rules], () => setTyped({}));
 
   const checked = (id: string): PairRule | undefined => {
     const stored = storedPairRule(cache, id);
     if (!stored) return undefined;
-    const rule = withTyped(stored, typed[id]);
+    const rule = withTyped(stored, typed.get(stored));
     const found = errorsNow(cache, rule);
     setErrors({ ...errors, [id]: found });
     return hasErrors(found) ? undefined : rule;
@@ -56,9 +55,9 @@ const useTypedLevels = (rules: PairRule[] | undefined) => {
   return {
     typed,
     errors,
-    type: (id: string, change: Typed) => {
-      setTyped({ ...typed, [id]: { ...typed[id], ...change } });
-      setErrors({ ...errors, [id]: withoutErrorsOf(errors[id], change) });
+    type: (stored: PairRule, change: Typed) => {
+      setTyped(new Map(typed).set(stored, { ...typed.get(stored), ...change }));
+      setErrors({ ...errors, [stored.id]: withoutErrorsOf(errors[stored.id], change) });
     },
     savePairRule: (id: string) => {
       const rule = checked(id);
@@ -77,15 +76,15 @@ const useTypedLevels = (rules: PairRule[] | undefined) => {
 };
 
 export const ActivePairRules = ({ rules, onOpen, onEdit, onDelete }: ActivePairRulesProps) => {
-  const { typed, errors, type, savePairRule, enterPairRuleNow } = useTypedLevels(rules);
+  const { typed, errors, type, savePairRule, enterPairRuleNow } = useTypedLevels();
   if (!rules?.length) return <NoRules />;
   return (
     <RuleRows aria-label="Active pair rules">
       {rules.map((stored, place) => {
         const { id, isEntryDone } = stored;
-        const rule = withTyped(stored, typed[id]);
+        const rule = withTyped(stored, typed.get(stored));
         const edit = (change: Typed) => {
-          type(id, change);
+          type(stored, change);
           onEdit(id, change);
         };
         return (

@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { Fragment, useState } from 'react';
 import { useExitMultiplePositions } from '../../execution/page';
-import { useWhenChanged } from '../../model/page';
 import type { PremiumRule } from '../../rules';
 import { isSameAs, placePremiumRuleNow } from '../../rules/page';
 import {
@@ -29,8 +28,8 @@ const usePremiumList = (screen: PremiumScreen) => {
   const rules = screen.useRules().data ?? [];
   const [typed, setTyped] = useState<Record<string, TypedLevels>>({});
   const [error, setError] = useState<string>();
-  useWhenChanged([rules.length], () => setTyped({}));
 
+  const forget = ({ mark }: PremiumRule) => setTyped({ ...typed, [mark.id]: {} });
   const storedNow = (shown: PremiumRule) => list.read(cache).find(isSameAs(shown));
   const whenValid = (stored: PremiumRule | undefined, act: (rule: PremiumRule) => void) => {
     if (!stored) return;
@@ -49,14 +48,14 @@ const usePremiumList = (screen: PremiumScreen) => {
     save: (shown: PremiumRule) =>
       whenValid(storedNow(shown), (rule) => {
         list.change(cache, isSameAs(rule), () => rule);
-        setTyped({});
+        forget(rule);
       }),
     placeNow: (shown: PremiumRule) => {
       const stored = storedNow(shown);
       if (stored?.isEntryDone) return;
       whenValid(stored, (rule) => {
         placePremiumRuleNow({ cache, send }, screen.kind, rule);
-        setTyped({ ...typed, [rule.mark.id]: {} });
+        forget(rule);
       });
     },
     remove: (shown: PremiumRule) => list.change(cache, isSameAs(shown), () => null),
