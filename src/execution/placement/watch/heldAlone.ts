@@ -11,7 +11,7 @@ import { noteChange, openLedger } from '../underway/ledger';
 const LOOK_AGAIN_MS = 1000;
 
 const textOf = (options: string): string =>
-  `holds ${options}, which the primary account does not: no stop loss watches it there. Close it in the positions of the account`;
+  `no stop loss watches ${options}, as the primary account holds none. To exit, choose the account in the positions`;
 
 /** While orders are on their way, all accounts may still come to hold the option. */
 const isOnItsWay = (market: OrderSnapshot, tradingSymbol: TradingSymbol): boolean =>
