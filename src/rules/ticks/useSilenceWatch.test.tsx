@@ -137,8 +137,8 @@ test('the first prices after a lost line do not wait for a family account withou
 });
 
 test.each([
-  { what: 'no price of the ATM straddle', premium: 0 },
-  { what: 'no MTM for its own limits', isPriced: false },
+  { what: 'no price of the ATM straddle, limits on it cannot act', premium: 0 },
+  { what: 'the MTM is unknown, own limits cannot act', isPriced: false },
   { what: undefined },
 ])('names what the limits lack: $what', ({ what, premium = 200, isPriced = true }) => {
   const cache = new QueryClient();

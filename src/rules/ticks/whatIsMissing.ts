@@ -99,7 +99,7 @@ const lackingPrice = (
   cache: QueryClient,
   held: readonly PositionsStoryRow[],
   atmPremium: number,
-): string | undefined => {
+): Pick<Missing, 'what' | 'idle'> | undefined => {
   const atmValues = cache.getQueryData(atmValuesKey);
   const spotLevels = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
   const withoutFuture = held.filter(
@@ -108,9 +108,14 @@ const lackingPrice = (
       !atmValues?.[instrument]?.syntheticFuturesPrice,
   );
   if (withoutFuture.length > 0)
-    return `no synthetic future for the spot level of ${symbolsOf(withoutFuture)}`;
+    return {
+      what: `no synthetic future for the spot level of ${symbolsOf(withoutFuture)}`,
+      idle: 'levels on the spot',
+    };
   const hasAtmLimit = (['SL', 'Target'] as const).some((kind) => readAtmLevel(cache, kind)?.value);
-  return held.length > 0 && hasAtmLimit && !atmPremium ? 'no price of the ATM straddle' : undefined;
+  return held.length > 0 && hasAtmLimit && !atmPremium
+    ? { what: 'no price of the ATM straddle', idle: 'limits on it' }
+    : undefined;
 };
 
 /** What keeps the levels of a page from acting though prices come. */
@@ -144,9 +149,9 @@ export const whatIsMissing = (
     return { kind: 'prices', what, accounts: accountLabel(primary), ...UNTRADED };
   }
   const lack = lackingPrice(cache, held, atmPremium);
-  if (lack) return { kind: 'prices', what: lack, accounts: accountLabel(primary) };
+  if (lack) return { kind: 'prices', ...lack, accounts: accountLabel(primary) };
   const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
   const unpriced = accounts.filter((account) => lacksMtmForLimits(cache, account));
   if (unpriced.length === 0) return undefined;
-  return { kind: 'prices', what: 'no MTM for its own limits', accounts: namesOf(unpriced) };
+  return { kind: 'prices', what: 'the MTM is unknown', idle: 'own limits', accounts: namesOf(unpriced) };
 };
