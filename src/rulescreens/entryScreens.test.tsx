@@ -107,7 +107,7 @@ test('the time form hands all but its quantity and its strike prices to another 
   expect(shown()).toEqual(['ATM', 'None', '20', '02:30:00 PM']);
   choose('Strike type', 'Strike');
   change('NIFTY', 65);
-  expect(shown()).toEqual(['CE Strike', 'PE Strike', '65', '02:30:00 PM']);
+  expect(shown()).toEqual(['None', 'None', '65', '02:30:00 PM']);
 });
 
 test('the time form keeps what is typed while the last entry is made', async () => {
@@ -140,6 +140,31 @@ test('an ATM row keeps what is typed while another rule is saved or acts', async
   };
   expect(await change((rule) => ({ ...rule, atmAmount: 1 }))).toEqual(['24600', '24700', '150']);
   expect(await change(() => null)).toEqual(['24700', '150']);
+});
+
+test('the ATM and multi-leg forms hand all but prices and quantities to another underlying', async () => {
+  const { stores } = await open(
+    <>
+      <AtmRule />
+      <MultiLegsEntry />
+    </>,
+  );
+  choose('PE Strike', 'None');
+  type('Entry Price', 0, '150');
+  choose('Starting strike', 'OTM+2');
+  press('SELL', 1);
+  type('No. of strikes', 0, '2');
+  type('Atm Price', 0, '150');
+  act(() => {
+    stores.instruments.setInstrumentName('SENSEX');
+    stores.orders.setOrderQuantity(20);
+  });
+  const shown = ['PE Strike', 'Entry Price', 'Starting strike', 'No. of strikes', 'Atm Price'].map(
+    (label) => fields(label)[0]!.value || fields(label)[0]!.textContent,
+  );
+  expect(shown).toEqual(['None', '', 'OTM+2', '2', '']);
+  expect(fields('Quantity').map(({ value }) => value)).toEqual(['20', '20']);
+  screen.getByRole('button', { name: 'BUY' });
 });
 
 test('the multi-leg form stores nothing without a straddle premium, and gives an emptied quantity one lot', async () => {

@@ -20,7 +20,7 @@ import { hasErrors, withoutErrorsOf } from '../fields/numberChecks';
 import { FormError, RuleRow, RuleRows } from '../fields/RuleRow';
 import { type AtmErrors, priceLabelOf, validateAtmRule } from './entryChecks';
 import { inWholeLots } from './inWholeLots';
-import { StrikeFields, StrikeTypeField } from './StrikeFields';
+import { StrikeFields, StrikeTypeField, strikesElsewhere } from './StrikeFields';
 
 const { OFFSET, PREMIUM, STRIKE } = STRIKE_TYPES;
 
@@ -66,7 +66,12 @@ export const AtmRule = () => {
   const [errors, setErrors] = useState<Record<string, AtmErrors>>({});
   useWhenChanged([stored], () => setRows(loadRows));
   useWhenChanged([contract.underlying, contract.expiry], () => {
-    setRows(loadRows());
+    // The price and the quantity of one contract are wrong for another.
+    const elsewhere = { atmEntryPrice: '', quantity: page.orderQuantity };
+    const isUnsaved = ({ isActive }: AtmEntryRule) => !isActive;
+    setRows((present) =>
+      loadRows(present.filter(isUnsaved).map((row) => ({ ...row, ...strikesElsewhere(row), ...elsewhere }))),
+    );
     setErrors({});
   });
   useLotRounding([rows, lotSize], () => setRows(rows.map((row) => inWholeLots(contract, row))));

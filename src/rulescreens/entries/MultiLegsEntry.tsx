@@ -46,7 +46,13 @@ const useMultilegForm = () => {
     setRow(storedRule() ?? blankRow(page.orderQuantity));
     setErrors({});
   };
-  useWhenChanged([stored, underlying, expiry], load);
+  useWhenChanged([stored], load);
+  useWhenChanged([underlying, expiry], () => {
+    // The price and the quantity of one contract are wrong for another.
+    const elsewhere = { atmEntryPrice: '', quantity: page.orderQuantity };
+    setRow((present) => storedRule() ?? { ...present, ...elsewhere });
+    setErrors({});
+  });
   useLotRounding([row, lotSize], () => setRow(inWholeLots(page.contract, row)));
 
   const isValid = (needs: { needsPrice: boolean }) => {

@@ -35,6 +35,10 @@ export const StrikeTypeField = (
   );
 };
 
+/** What becomes of the strikes on another underlying: those by their price are wrong there. */
+export const strikesElsewhere = ({ strikeType }: StrikeChoice): Partial<StrikeChoice> =>
+  strikeType === STRIKE ? { ceStrike: 'None', peStrike: 'None' } : {};
+
 const sides = [
   ['CE', 'ceStrike'],
   ['PE', 'peStrike'],

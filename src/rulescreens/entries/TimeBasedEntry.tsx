@@ -16,7 +16,7 @@ import { AddButton, DeleteButton, PlaceNowButton, RowButtons, SIDES, SwitchButto
 import { LotsField, useLotRounding } from '../fields/LotsField';
 import { FormError, RuleRow, RuleRows } from '../fields/RuleRow';
 import { validateTimeEntryRow } from './entryChecks';
-import { StrikeFields, StrikeTypeField } from './StrikeFields';
+import { StrikeFields, StrikeTypeField, strikesElsewhere } from './StrikeFields';
 
 const { OFFSET, PREMIUM, STRIKE } = STRIKE_TYPES;
 
@@ -41,13 +41,8 @@ export const TimeBasedEntry = () => {
   const [row, setRow] = useState(defaultRow);
   const [error, setError] = useState<string>();
   useWhenChanged([stored.some(({ isApplied }) => isApplied)], () => dropAppliedTimeRules(cache));
-  // A quantity and a strike price of one underlying are wrong for the next.
   useWhenChanged([contract.underlying], () =>
-    setRow((present) => ({
-      ...present,
-      qty: defaultRow().qty,
-      ...(present.strikeType === STRIKE && { ceStrike: '', peStrike: '' }),
-    })),
+    setRow((present) => ({ ...present, ...strikesElsewhere(present), qty: defaultRow().qty })),
   );
 
   const inWholeLots = (): Row => ({
