@@ -75,6 +75,7 @@ it.each<[string, Partial<DebtFacts>, Verdict]>([
   ['ends with its level', { isUnwanted: true }, { end: 'kept' }],
   ['may fill without its level', mayFill, { waitsFor: 'fills', isUnwanted: true }],
   ['ends where the primary keeps the option', { ...mayFill, isKept: true }, { end: 'kept' }],
+  ['may have closed there by hand', { ...ofFamily, isKept: true, maySentFill: true }, { waitsFor: 'fills' }],
   ['waits until nothing of the primary’s may fill', { isPrimaryInDoubt: true }, { waitsFor: 'fills' }],
   ['waits for its answer on paper', { isUnanswered: true }, { trouble: 'unknown' }],
   ['has filled, though the positions lack it', { leaving: 130 }, {}],

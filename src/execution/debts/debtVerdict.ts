@@ -29,6 +29,8 @@ export const verdictOn = (facts: DebtFacts): Verdict => {
   if (facts.hasClosedItsPart) return { end: 'paid', isByItself: true };
   if (facts.isOvertaken) return { ...before, waitsFor: before.waitsFor ?? 'price' };
   if (facts.isPaid) return facts.isLaterLeaving ? before : { end: 'paid' };
+  // The account may have closed its part already, though the primary has not.
+  if (facts.isKept && facts.isByHand && facts.maySentFill) return { waitsFor: 'fills' };
   if (facts.isKept) return givenUp(facts);
   if (facts.isUnwanted) return facts.maySentFill ? { waitsFor: 'fills', isUnwanted: true } : givenUp(facts);
   if (facts.isPrimaryInDoubt) return { waitsFor: 'fills' };
