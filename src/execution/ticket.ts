@@ -44,7 +44,8 @@ export const failureText = (
   reason: string,
 ): string => `${orderSide} Order Failed for ${tradingSymbol}, message : ${reason}`;
 
-export const beingClosedText = (tradingSymbol: string): string => `${tradingSymbol} is being closed already`;
+export const beingClosedText = (tradingSymbol: string): string =>
+  `${tradingSymbol} is closed, or is being closed already`;
 
 /** An order at the trader's own price may wait all day, and is meant to. */
 export const isPricedByTrader = (ticket: OrderTicket): boolean => ticket.orderType === 'Limit';

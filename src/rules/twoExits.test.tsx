@@ -473,7 +473,9 @@ test('under direct copy a second exit is not passed on while the copy of the fir
   await vi.waitUntil(() => haveOrders(1));
   await nothingIsOnItsWay([call(0)]);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
-  expect(enqueueSnackbar).toHaveBeenCalledWith(`${call(0)} is being closed already`, { variant: 'info' });
+  expect(enqueueSnackbar).toHaveBeenCalledWith(`${call(0)} is closed, or is being closed already`, {
+    variant: 'info',
+  });
 });
 
 test.each(['outside', 'unmarked'])(

@@ -188,7 +188,7 @@ it('moves as much as there is, once, and nothing to a strike that is not listed'
   await press('Move Away 1');
   sideOrdersOf(page.cache, 1, position.tradingSymbol, 'BUY').add({ quantity: 65 });
   await press('Move Away 1');
-  screen.getByText(`${position.tradingSymbol} is being closed already`);
+  screen.getByText(`${position.tradingSymbol} is closed, or is being closed already`);
   const legs = placeLegs.mock.calls.flatMap(([{ orders }]) => orders);
   expect(legs).toMatchObject([
     { action: 'BUY', tradingSymbol: position.tradingSymbol, netQuantity: 130, isExit: true },
