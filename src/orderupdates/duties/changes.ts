@@ -24,13 +24,8 @@ export const errorNoticeOf = ({ account }: OrderDesk) => ({
 });
 
 /** Other accounts may show the same text. Without a key for each account, only the first notice would appear. */
-export const refusalNoticeOf = (desk: OrderDesk, text: string) => ({
-  ...errorNoticeOf(desk),
-  key: `${desk.account.id} ${text}`,
-});
-
 export const tellRefusal = (desk: OrderDesk, text: string): void =>
-  void enqueueSnackbar(text, refusalNoticeOf(desk, text));
+  void enqueueSnackbar(text, { ...errorNoticeOf(desk), key: `${desk.account.id} ${text}` });
 
 /** "BUY 130 NIFTY 18AUG2026 CE 24500" */
 export const orderText = ({

@@ -439,7 +439,7 @@ it.each([
   // With the account in its key, the same words of another account do not count as its double.
   expect(vi.mocked(enqueueSnackbar).mock.lastCall).toEqual([
     text,
-    expect.objectContaining({ key: `${account} ${text}` }),
+    expect.objectContaining({ key: expect.stringContaining(` ${account} ${CALL}`) }),
   ]);
 });
 

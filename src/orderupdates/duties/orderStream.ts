@@ -36,7 +36,7 @@ import { CachedBooks, type DayBook, type ListedBook, type Refetch } from '../boo
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { isTooFar } from '../stopLossOrder';
-import { errorNoticeOf, type OrderDesk, refusalNoticeOf, tellRefusal } from './changes';
+import { errorNoticeOf, type OrderDesk, tellRefusal } from './changes';
 import { MarketLimitChase } from './chase';
 import { FamilyCopies, isForFamily, isPrimary } from './copies';
 import { decideFollowUp, sellsAgain } from './followUp';
@@ -477,7 +477,7 @@ export class OrderStream {
   /** Notices of one option do not silence those of another. */
   #notify({ tradingSymbol, shownSymbol }: ReportedOrder, text: string): void {
     const option = tradingSymbol || shownSymbol;
-    notifyThrottled(text, `stream ${this.mounted.id} ${option}`, refusalNoticeOf(this.#desk, text));
+    notifyThrottled(text, `stream ${this.mounted.id} ${option}`, errorNoticeOf(this.#desk));
   }
 
   #takeFill(fill: Fill): void {

@@ -9,8 +9,6 @@ interface NoticeOptions {
   variant: 'error' | 'warning' | 'info';
   /** Label of the account that the notice is about. */
   brokerId?: string;
-  /** Of notices that wait or show, those with the same key are one; without a key, those with the same words. */
-  key?: string;
 }
 
 /** Of the notices that share a throttle key in a short time, only the first is raised. A remark silences no error. */
@@ -19,5 +17,6 @@ export const notifyThrottled = (message: string, throttleKey: ThrottleKey, optio
   const kind = `${options.variant} ${throttleKey}`;
   if (present - (lastShown.get(kind) ?? Number.NEGATIVE_INFINITY) <= QUIET_MS) return;
   lastShown.set(kind, present);
-  enqueueSnackbar(message, options);
+  // Each has a key of its own: for half a second after a notice has gone, one with the same key or words is dropped.
+  enqueueSnackbar(message, { ...options, key: `${kind} ${present}` });
 };
