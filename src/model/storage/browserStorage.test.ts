@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DeploymentSettings } from '../deployment';
 import { type BrowserPage, openBrowserPage, type Tested } from '../testing/browserPage';
 
@@ -30,6 +30,17 @@ it('keeps enciphered entries over a new start of the page', async () => {
   }));
   expect(stored).toMatchObject({ quantity: 130, stopLoss: { data: { value: '150.00' } } });
   expect(stored.text).not.toContain('150.00');
+});
+
+it('reads what another tab stores, in which the trader has gone on', async () => {
+  const { page } = browser;
+  const valueNow = () =>
+    page.evaluate(() => tested.getLocalStorageData({ name: 'sl_42', store: 'enciphered' }));
+  await page.evaluate(() => tested.setLocalStorageData({ name: 'sl_42', store: 'enciphered' }, '88.05'));
+  const other = await browser.openTab();
+  await other.evaluate(() => tested.setLocalStorageData({ name: 'sl_42', store: 'enciphered' }, '120'));
+  await other.close();
+  await vi.waitFor(async () => expect(await valueNow()).toBe('120'));
 });
 
 describe('the history database', () => {

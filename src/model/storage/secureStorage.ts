@@ -8,8 +8,7 @@ const kindLetter = (value: unknown): string =>
 
 /**
  * Key-value store that keeps its values enciphered in local storage. An entry's name there is the prefix, a letter for
- * the kind of its value, "." and its key. Reads come from a copy in memory, so this page sees what another window has
- * written only after its next start.
+ * the kind of its value, "." and its key. Reads come from a copy in memory, which lacks what another page writes later.
  */
 export class SecureStorage {
   readonly #storage: Storage;

@@ -11,7 +11,14 @@ const browserFingerprint = (): string =>
 let opened: SecureStorage | undefined;
 
 const secureStorage = (): SecureStorage => {
-  opened ??= new SecureStorage(localStorage, browserFingerprint() + deployment().model.storeHashKey);
+  if (!opened) {
+    opened = new SecureStorage(localStorage, browserFingerprint() + deployment().model.storeHashKey);
+    const readAnew = () => {
+      opened = undefined;
+    };
+    // Another tab has stored something, and this one may have to go on with its stop losses.
+    addEventListener('storage', readAnew, { once: true });
+  }
   return opened;
 };
 

@@ -13,6 +13,8 @@ export interface BrowserPage {
   page: Page;
   /** Loads the page anew, with all that the browser has stored. */
   reload(): Promise<void>;
+  /** Opens the page once more, beside the first. */
+  openTab(): Promise<Page>;
   close(): Promise<void>;
 }
 
@@ -44,15 +46,20 @@ export const openBrowserPage = async (
     // Otherwise the browser keeps and decodes every reply for its own tools.
     networkEnabled: false,
   });
-  const page = await browser.newPage();
-  const reload = async () => {
+  const load = async (page: Page) => {
     await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, { timeout: 0 });
     await page.evaluate((values) => tested.applyDeploymentSettings(values), settings);
   };
-  await reload();
+  const openTab = async () => {
+    const page = await browser.newPage();
+    await load(page);
+    return page;
+  };
+  const page = await openTab();
   return {
     page,
-    reload,
+    reload: () => load(page),
+    openTab,
     close: async () => {
       await browser.close();
       server.close();
