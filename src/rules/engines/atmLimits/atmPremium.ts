@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { feedIndexIds, readQuote, readQuoteOfToday } from '../../../marketdata';
+import { feedIndexIds, readPresentQuote, readQuote } from '../../../marketdata';
 import { AtmMove, isAtmOld, useContractQuote } from '../../../marketdata/page';
 import { InstrumentIntervals, inPaise, perPage } from '../../../model';
 import { useInstrumentStoreContext, useWhenChanged } from '../../../model/page';
@@ -36,7 +36,7 @@ const useIsAtmPresent = (): (() => boolean) => {
   return () => {
     const middle = nearest(readQuote(cache, feedIndexIds(thirdPartyBroker)[instrumentName] ?? 0) ?? 0);
     const [call, put] = ['CE', 'PE'].map((type) =>
-      readQuoteOfToday(cache, strikePriceMapper.get(`${middle}${type}`) ?? 0),
+      readPresentQuote(cache, strikePriceMapper.get(`${middle}${type}`) ?? 0),
     );
     return Boolean(call && put) && Math.abs(nearest(middle + call! - put!) - atmPrice) < interval / 2;
   };
@@ -45,11 +45,11 @@ const useIsAtmPresent = (): (() => boolean) => {
 /** Shared by everything on a page that compares the premium, so that all of it changes to a new ATM strike together. */
 const moveOn = perPage(() => new AtmMove());
 
-/** Call and put at the ATM strike by the prices of today; 0 while unknown. */
-const usePremiumOfToday = (): (() => number) => {
+/** Call and put at the ATM strike by the present prices; 0 while unknown. */
+const usePresentPremium = (): (() => number) => {
   const cache = useQueryClient();
   const { callId, putId } = useAtmIds();
-  return () => premiumOf(readQuoteOfToday(cache, callId), readQuoteOfToday(cache, putId));
+  return () => premiumOf(readPresentQuote(cache, callId), readPresentQuote(cache, putId));
 };
 
 /** Whether the page may still have the ATM strike of before a wide gap. On other days no rule waits for this. */
@@ -69,17 +69,17 @@ export const useIsAtmOld = (): (() => boolean) => {
 export const useHasAtmSettled = (): (() => boolean) => {
   const cache = useQueryClient();
   const { atmPrice } = useInstrumentStoreContext();
-  const premiumOfToday = usePremiumOfToday();
+  const presentPremium = usePresentPremium();
   const isAtmPresent = useIsAtmPresent();
   const isOld = useIsAtmOld();
-  return () => moveOn(cache).isOver(premiumOfToday() && isAtmPresent() ? atmPrice : undefined, isOld());
+  return () => moveOn(cache).isOver(presentPremium() && isAtmPresent() ? atmPrice : undefined, isOld());
 };
 
 /** The premium that may be compared with a level now; 0 while it is unknown or the ATM strike moves. */
 export const useSettledAtmPremium = (): (() => number) => {
-  const premiumOfToday = usePremiumOfToday();
+  const presentPremium = usePresentPremium();
   const hasSettled = useHasAtmSettled();
-  return () => (hasSettled() ? premiumOfToday() : 0);
+  return () => (hasSettled() ? presentPremium() : 0);
 };
 
 const LOOK_AGAIN_MS = 250;

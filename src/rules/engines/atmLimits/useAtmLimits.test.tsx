@@ -7,6 +7,7 @@ import { useInstrumentStoreContext } from '../../../model/page';
 import { InteractiveTestWorker } from '../../../orderupdates/testing/port';
 import { openRulesPage } from '../../testing/rulesPage';
 import { changeAtmLevel, readAtmLevel } from './atmLevels';
+import { useSettledAtmPremium } from './atmPremium';
 import { useAtmLimits } from './useAtmLimits';
 
 await vi.hoisted(() => import('../../../marketdata/testing/nodeSockets'));
@@ -15,9 +16,11 @@ let sandbox: Sandbox;
 let client: TradingAccount;
 let page: Awaited<ReturnType<typeof openRulesPage>>;
 let store: ReturnType<typeof useInstrumentStoreContext>;
+let premiumNow: () => number;
 
 const AtmLimits = () => {
   store = useInstrumentStoreContext();
+  premiumNow = useSettledAtmPremium();
   useAtmLimits();
   return null;
 };
@@ -72,4 +75,14 @@ test('a level waits for the ATM strike no longer than a second, and leaves the o
   await vi.waitFor(() => expect(ordered()).toEqual(['BUY 65']), 1500);
   await vi.waitFor(() => expect(readAtmLevel(page.cache, 'SL')).toBeNull());
   expect(readAtmLevel(page.cache, 'Target')?.value).toBe('20');
+});
+
+test('the premium of the evening counts until the opening, but not after it', () => {
+  const evening = premiumNow();
+  expect(evening).toBeGreaterThan(0);
+  const premiumAt = (time: string) => {
+    sandbox.clock.jump(`2026-08-11T${time}`);
+    return premiumNow();
+  };
+  expect(['09:10:00', '09:15:01'].map(premiumAt)).toEqual([evening, 0]);
 });
