@@ -64,8 +64,10 @@ const choose = (field: string, choice: string) => {
   fireEvent.mouseDown(screen.getAllByLabelText(field)[0]!);
   fireEvent.click(within(document.querySelector<HTMLElement>('ul')!).getByText(choice));
 };
-const open = async (content: ReactNode, settings?: UserSettings) => {
+const open = async (content: ReactNode, settings?: UserSettings, price = 50) => {
   const page = await openPage(content, { settings });
+  for (let strike = 23_000; strike <= 26_000; strike += 50)
+    for (const day of [11, 25]) page.cache.setQueryData(quoteKey(`NIFTY ${day}AUG2026 CE ${strike}`), price);
   const moveAtm = (strike: number) => act(async () => page.stores.instruments.setAtmPrice(strike));
   await moveAtm(24_500);
   return { ...page, moveAtm };
@@ -177,6 +179,24 @@ it.each<[UserSettings, string]>([
   expect(place).not.toHaveBeenCalled();
 });
 
+it.each([
+  ['Market Protection', {}],
+  ['Market', { isPaperMode: 1 }],
+])('sends no leg of a strategy when one for "%s" has no price with %o', async (orderType, settings) => {
+  const { cache } = await open(<PrebuiltStrategies />, settings, 0);
+  await press('Bull Call Spread');
+  choose('Order Type', orderType);
+  const protection = screen.queryByPlaceholderText('Limit Price');
+  if (protection) fireEvent.change(protection, { target: { value: '5' } });
+  cache.setQueryData(quoteKey('NIFTY 11AUG2026 CE 24700'), 30);
+  await press('Place Order');
+  screen.getByText('NIFTY 11AUG2026 CE 24500 has no price yet. No leg was sent.');
+  expect(place).not.toHaveBeenCalled();
+  cache.setQueryData(quoteKey('NIFTY 11AUG2026 CE 24500'), 100);
+  await press('Place Order');
+  expect(place).toHaveBeenCalledTimes(2);
+});
+
 it('sends a strategy whose legs a quantity limit cuts alike', async () => {
   const { stores } = await open(<PrebuiltStrategies />, { max_nifty_qty: 65 });
   act(() => stores.orders.setOrderQuantity(130));
@@ -202,7 +222,7 @@ it.each([
 });
 
 it('asks for its prices again when they have been forgotten, and weighs them by lots', async () => {
-  const { stores, cache } = await open(<PrebuiltStrategies />);
+  const { stores, cache } = await open(<PrebuiltStrategies />, {}, 0);
   await press('Call Ratio Back Spread');
   const legs = ['NIFTY 11AUG2026 CE 24500', 'NIFTY 11AUG2026 CE 24700'];
   act(() => stores.instruments.setCustomStrikePriceMapper(new Map()));

@@ -48,6 +48,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
   const { mutateAsync: sell } = useCustomSell(false);
   const { quantityOf, lotsOf } = useLegSizes(contract);
   const { orderQuantity } = useOrderStoreContext();
+  const { primaryBroker } = useInstrumentStoreContext();
   const [isPlacing, setIsPlacing] = useState(false);
 
   const orderOf = (leg: CustomOrderLeg) => {
@@ -76,6 +77,12 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
       : sell({ ...order, orderQuantity: quantity, isHedge: false });
   };
 
+  /** Without a last price, a protected order would go out at any price, and on paper none at the market would fill. */
+  const lacksPrice = ({ leg: { orderType, instrumentId }, closes }: ReturnType<typeof orderOf>): boolean => {
+    const needsPrice = primaryBroker.isPaperTrade ? orderType !== 'Limit' : orderType === 'Market Protection';
+    return !closes && needsPrice && !cache.getQueryData(quoteKey(instrumentId));
+  };
+
   const placeOrders = async () => {
     const { hasValidationError, hasOppositeLegs, updatedOrders } = validateCustomOrderLegs(
       legs,
@@ -87,7 +94,8 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     if (isRefusedQuantity(wasLeftEmpty() ? 0 : orderQuantity)) return;
     // All legs go out or none. Some of them alone are another trade: a sold one may lack the bought one that covers it.
     const orders = legs.map(orderOf);
-    const refusal = limitRefusal(cache, orders);
+    const unpriced = orders.find(lacksPrice);
+    const refusal = limitRefusal(cache, orders) ?? (unpriced && `${unpriced.tradingSymbol} has no price yet`);
     if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });
     setIsPlacing(true);
     const smallestLegLots = { [contract.underlying]: Math.min(...legs.map(lotsOf)) };
