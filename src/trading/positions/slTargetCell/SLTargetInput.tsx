@@ -51,7 +51,7 @@ export const SLTargetInput = ({ data, colDef }: SLTargetInputProps) => {
   const name = kind === 'sl' ? 'SL' : 'Target';
   const { fraction, action } = readQtyCode(code);
   const level = Number.parseFloat(String(record?.value)) || 0;
-  const { input } = useLevelInput(level, (typed) => {
+  const input = useLevelInput(level, (typed) => {
     if (typed !== 0) return slTarget.save(typed);
     slTarget.clear();
     return true;

@@ -50,7 +50,7 @@ export const SpotWiseSlTarget = ({ data }: { data: PositionGridRow }) => {
     stopNaming(cache, (open) => open.tradingSymbol === tradingSymbol);
     return true;
   };
-  const { input, commitLater } = useLevelInput(Number(entry?.value) || 0, commit);
+  const input = useLevelInput(Number(entry?.value) || 0, commit);
 
   return (
     <Frame data-set={entry !== undefined}>
@@ -62,7 +62,8 @@ export const SpotWiseSlTarget = ({ data }: { data: PositionGridRow }) => {
         groups={() => [...groups, { heading: 'Exit Qty', options: wholeLots() }]}
         onChange={(chosen) => {
           setCode(chosen);
-          commitLater();
+          // At once: the cell may go before any pause has ended, and a standing level may be reached.
+          if (entry) writeSpotLevel(cache, instrumentId, { ...entry, qty: chosen });
         }}
       />
     </Frame>

@@ -87,12 +87,12 @@ export const selectWhenPutBack = (field: HTMLInputElement): void => queueMicrota
  * level, and answers whether it has accepted the level.
  */
 export const useLevelInput = (level: number, commit: (level: number) => boolean) => {
-  /** What is not committed yet: a typed text, a choice beside the field, or both. */
-  const [pending, setPending] = useState<{ draft?: string; isChosen?: boolean }>();
+  /** The typed text that is not committed yet. */
+  const [pending, setPending] = useState<{ draft: string }>();
   const field = useRef<HTMLInputElement>(null);
   const text = pending?.draft ?? String(level);
   // The change is cleared at once: a field that loses the keyboard focus with a change in it would commit that again.
-  const end = (rest?: typeof pending) => flushSync(() => setPending(rest));
+  const end = () => flushSync(() => setPending(undefined));
   const commitText = (): boolean => {
     end();
     // A point alone is no level yet.
@@ -121,7 +121,7 @@ export const useLevelInput = (level: number, commit: (level: number) => boolean)
     onBlur: () => pending && commitText(),
     onKeyDown: ({ key, currentTarget }) => {
       if (key === 'Escape') {
-        end(pending?.isChosen ? { isChosen: true } : undefined);
+        end();
         currentTarget.select();
       }
       if (key === 'Enter' && commitText()) {
@@ -130,5 +130,5 @@ export const useLevelInput = (level: number, commit: (level: number) => boolean)
       }
     },
   };
-  return { input, commitLater: () => setPending((change) => ({ ...change, isChosen: true })) };
+  return input;
 };
