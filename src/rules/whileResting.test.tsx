@@ -197,6 +197,18 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'a stop order closes the family as well after the primary has refused an exit of a part': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      const end = play.refuse(PRIMARY, [CE], 'rejects');
+      play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+      await pass(12_000);
+      end();
+      await fillStopOrder(play);
+    },
+  },
   'a position whose exit has been cancelled is named though its stop loss stands at the broker again': {
     settings: { ...AT_LIMIT, sl_broker: 1 },
     happens: async (play) => {

@@ -52,7 +52,7 @@ export interface OrderSnapshot {
   isUnlisted: (accountId: number, tradingSymbol: string) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
   onItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
-  /** Units on their way that somebody else has traded. */
+  /** Units on their way that somebody else, or an exit that rested, has traded. */
   outsideOnItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
   /** Units on their way that the program has ordered, but not as exits. */
   entriesOnItsWay: (accountId: number, tradingSymbol: string, side: Side) => number;
@@ -104,7 +104,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     isUnlisted: (accountId, tradingSymbol) => isUnlisted(cache, accountId, tradingSymbol),
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
     outsideOnItsWay: (accountId, tradingSymbol, side) =>
-      sideOrdersOf(cache, accountId, tradingSymbol, side).outsideInFlight,
+      sideOrdersOf(cache, accountId, tradingSymbol, side).tradedBeside,
     entriesOnItsWay: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).entriesInFlight,
     tradedOnItsWay: (accountId, tradingSymbol, side) =>

@@ -81,7 +81,7 @@ const keptByPrimary = (
   if (!hasFailed && !isThirdPartyOrder) return undefined;
   const exits = exitsOf(cache, ofPrimary);
   // What is sent again after a failure may be more than is still owed, and may fail once more.
-  const leaving = hasFailed ? exits.outsideInFlight : exits.inFlight();
+  const leaving = hasFailed ? exits.tradedBeside : exits.inFlight();
   const others = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
   // What has filled already has not failed, though the positions may lack it.
   const traded = isThirdPartyOrder ? 0 : exits.tradedInFlight;

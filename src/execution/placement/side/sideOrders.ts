@@ -412,9 +412,9 @@ export class SideOrders {
     );
   }
 
-  /** Units that somebody else has traded and that the story does not show yet. */
-  get outsideInFlight(): number {
-    return this.#flight.unitsOf(({ state }) => state === 'outside');
+  /** Units that somebody else, or an exit that rested, has traded and that the story does not show yet. */
+  get tradedBeside(): number {
+    return this.#flight.unitsOf(({ state }) => state === 'outside') + this.tradedAtRest;
   }
 
   /** Answers a function: whether any exit that the broker has at this moment, or is getting, may still fill. */
