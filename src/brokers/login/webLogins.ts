@@ -3,6 +3,7 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { WebServer } from '../../gateway';
 import { deployment } from '../../model';
 import { useUpstoxAuthToken, useUpstoxToken, useZerodhaToken } from '../../shell/account/page';
+import { noteNewSession } from '../../shell/gateway/page';
 import type { AccountDraft, SaveAccount, SaveReply, UpstoxLoginState, ZerodhaUserParams } from '../records';
 
 /** A login that begins on the broker's own page. */
@@ -102,6 +103,9 @@ export const useWebLogins = (
             redirect_uri,
             grant_type: 'authorization_code',
           });
+          // Upstox has ended the old session, even if the account service does not save the new one.
+          if (account.id)
+            noteNewSession({ id: account.id, token: account.token }, { interactive_token: access_token });
           return storeUpstoxSession({
             ...owner,
             access_token,
