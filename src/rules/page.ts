@@ -1,9 +1,9 @@
-export { isRuleActive, nameArmed } from './armed/countArmed';
+export { isRuleActive, nameArmed, scheduledExits } from './armed/countArmed';
 export { endingText, leftOpenText, shiftText, uncopiedText } from './armed/endingTexts';
 export { newPrimaryText } from './armed/newPrimary';
 export { endedByPaper, tellWhatPaperEnded, tellWhenLive, toPaperText } from './armed/toPaper';
 export { useEndingQuestion } from './armed/useEndingQuestion';
-export { scheduledExits, useNoteForNextStart } from './armed/watchedUntil';
+export { useNoteForNextStart } from './armed/watchedUntil';
 export { isPriceRuleLine } from './descriptions';
 export { gainColour } from './display/gainColour';
 export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/headerTickers';

@@ -58,7 +58,7 @@ const warnings: Record<
 
 /** What ends with the primary account. The limits of the MTM, of the ATM straddle and of the family's accounts stay. */
 const endingWithPrimary = (cache: QueryClient): string =>
-  endingText(cache, ['stopLosses', 'targets', 'rules']);
+  endingText(cache, ['stopLosses', 'targets', 'rules', 'scheduledExits']);
 
 interface ConfirmationProps {
   question: Question;

@@ -23,8 +23,8 @@ import { rollingRulesKey, ruleDescriptionsKey } from '../keys';
 import { changeMtmRecord } from '../mtm/mtmRecords';
 import { ROLLING_OPTIONS, type RollingRule, type TimeBasedEntryRule } from '../records';
 import { calendarRules, churningRules, pairRules, ratioRules, timeBasedEntryRules } from '../ruleLists';
-import { holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
-import { shiftText } from './endingTexts';
+import { holdersAmong, isAnythingOpen, nameArmed, scheduledExits } from './countArmed';
+import { endingText, shiftText } from './endingTexts';
 import { newPrimaryText } from './newPrimary';
 import { toPaperText } from './toPaper';
 
@@ -90,6 +90,13 @@ it('says before the switch to paper trading that the limits of the family wait, 
   expect(toPaperText(cache)).toBe(waits);
   changeMtmRecord(cache, 'SL', { value: '-5000' });
   expect(toPaperText(cache)).toBe(`Positions are open, and this ends 1 MTM limit. ${waits}`);
+});
+
+it('asks before a logout or the switch to paper trading ends a scheduled exit', () => {
+  hold(1, -65);
+  scheduledExits(cache).count = 1;
+  for (const textOf of [toPaperText, endingText])
+    expect(textOf(cache)).toBe('Positions are open, and this ends 1 scheduled exit.');
 });
 
 it('counts a position of the family as open', () => {

@@ -6,6 +6,7 @@ import {
   type InstrumentId,
   isValidValue,
   type PositionsStoryRow,
+  perPage,
   positionsStoryKey,
   primaryBrokerKey,
   setting,
@@ -119,6 +120,9 @@ export const isRuleActive = (cache: QueryClient, kind: RuleKind): boolean =>
 const countRules = (cache: QueryClient): number =>
   Object.values(activeRules).flatMap((rulesIn) => rulesIn(cache)).length;
 
+/** How many exits of the dashboard wait for a time of the day. */
+export const scheduledExits = perPage(() => ({ count: 0 }));
+
 const counts = {
   stopLosses: (cache: QueryClient) => countLevels(cache, 'sl'),
   targets: (cache: QueryClient) => countLevels(cache, 'target'),
@@ -127,6 +131,7 @@ const counts = {
     limitKinds.filter((kind) => isValidValue(readAtmLevel(cache, kind)?.value)).length,
   accountLimits: countAccountLimits,
   rules: countRules,
+  scheduledExits: (cache: QueryClient) => scheduledExits(cache).count,
 };
 
 export type ArmedKind = keyof typeof counts;
@@ -138,6 +143,7 @@ const names: Record<ArmedKind, [one: string, several: string]> = {
   atmLimits: ['ATM limit', 'ATM limits'],
   accountLimits: ['limit of a family account', 'limits of family accounts'],
   rules: ['rule', 'rules'],
+  scheduledExits: ['scheduled exit', 'scheduled exits'],
 };
 
 const ALL_ARMED = Object.keys(counts) as ArmedKind[];

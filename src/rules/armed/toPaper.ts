@@ -7,7 +7,7 @@ import { isAnythingOpen, nameArmed } from './countArmed';
 import { endingText, underWayText } from './endingTexts';
 
 /** What the switch to paper trading ends. The family accounts' own limits stay: the account service keeps them. */
-const ENDED = ['stopLosses', 'targets', 'mtmLimits', 'atmLimits', 'rules'] as const;
+const ENDED = ['stopLosses', 'targets', 'mtmLimits', 'atmLimits', 'rules', 'scheduledExits'] as const;
 
 /** What a trader has to know before he switches to paper trading; empty when nothing watches his positions. */
 export const toPaperText = (cache: QueryClient): string => {

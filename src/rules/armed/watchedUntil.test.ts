@@ -14,7 +14,8 @@ import {
 import { clearAllLocalStorageData } from '../../model/page';
 import { writeSlTarget } from '../../orderupdates/page';
 import { ruleDescriptionsKey } from '../keys';
-import { scheduledExits, watchedUntil } from './watchedUntil';
+import { scheduledExits } from './countArmed';
+import { watchedUntil } from './watchedUntil';
 
 const PRIMARY = { id: 1, role: 'primary', brokerName: 'xts', copyTradeStatus: 1 } as unknown as BrokerAccount;
 const WEEKLY = 41;
@@ -54,7 +55,7 @@ it.each<[what: string, arm: () => void, day: string | null]>([
   ['the stop loss stands at the broker', () => stopAtBroker('New'), null],
   ['the broker has refused it', () => stopAtBroker('Rejected'), '2026-08-11'],
   ['a rule runs', addRule, '2026-08-25'],
-  ['an exit is scheduled', () => Object.assign(scheduledExits(cache), { areAny: true }), '2026-08-25'],
+  ['an exit is scheduled', () => Object.assign(scheduledExits(cache), { count: 1 }), '2026-08-25'],
   [
     'it is all on paper',
     () => {

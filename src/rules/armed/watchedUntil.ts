@@ -5,7 +5,6 @@ import {
   type BrokerAccount,
   type PositionsStoryRow,
   parseExpiryDate,
-  perPage,
   positionsStoryKey,
   primaryBrokerKey,
   setting,
@@ -16,14 +15,11 @@ import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { isOpenStopOrder, ordersOf } from '../stopOrders/openStopOrders';
 import { levelsOf, nameArmed, openRows, tradingAccounts } from './countArmed';
 
-/** Whether the dashboard has exits that wait for a time of the day. */
-export const scheduledExits = perPage(() => ({ areAny: false }));
-
 /** What ends with the program and may act on any position. The account service keeps the MTM and account limits. */
-const ENDS_WITH_PROGRAM = ['atmLimits', 'rules'] as const;
+const ENDS_WITH_PROGRAM = ['atmLimits', 'rules', 'scheduledExits'] as const;
 
 const isAnyPositionWatched = (cache: QueryClient): boolean =>
-  nameArmed(cache, ENDS_WITH_PROGRAM) !== '' || scheduledExits(cache).areAny || nameUnderWay(cache) !== '';
+  nameArmed(cache, ENDS_WITH_PROGRAM) !== '' || nameUnderWay(cache) !== '';
 
 const isStopAtBroker = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): boolean =>
   areStopsAtBroker(cache.getQueryData(userSettingsKey), primary) &&

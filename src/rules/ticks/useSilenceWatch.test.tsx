@@ -20,6 +20,7 @@ import {
   positionsStoryKey,
   userSettingsKey,
 } from '../../model';
+import { scheduledExits } from '../armed/countArmed';
 import { atmSlTargetKey } from '../keys';
 import { useSilenceWatch } from './useSilenceWatch';
 
@@ -165,11 +166,12 @@ test.each([
   else expect(told.join()).not.toMatch(/ATM|MTM/);
 });
 
-/** A short position of the primary account that has no price, unless its books are unread. */
+/** A short position of the primary account that has no price, unless its books are unread, and a scheduled exit. */
 const shortWithoutPrice = ({ isRead = true, ...settings }: { isRead?: boolean; predefined_sl?: number }) => {
   const cache = new QueryClient();
   cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
   cache.setQueryData(userSettingsKey, settings);
+  scheduledExits(cache).count = 1;
   const contract = { expiry: '2026-08-11T14:30:00', LotSize: 65, FreezeQty: 1800 };
   cache.setQueryData(indexContractExpirationsKey, { NIFTY: [contract] });
   const option = { instrument: 'NIFTY', expiry: '11AUG2026', tradingSymbol: 'NIFTY 11AUG2026 CE 24500' };

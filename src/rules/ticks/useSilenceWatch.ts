@@ -52,12 +52,15 @@ const FAMILY_PATIENCE_MS = 1000;
 const READ_AGAIN_MS = 300;
 const RELOAD = 'Press (Ctrl + R)';
 
+/** What needs prices to act. A scheduled exit does not. */
+const PRICED = ['stopLosses', 'targets', 'mtmLimits', 'atmLimits', 'accountLimits', 'rules'] as const;
+
 /** Whether a stop loss, a limit or a rule may have to act. Positions that are not known yet may have one. */
 const mayBeDue = (cache: QueryClient, primary: BrokerAccount): boolean =>
   isMarketOpen() &&
   (unreadAccounts(cache, primary).length > 0 ||
     heldBy(cache, primary).some((row) => awaitsPredefinedLevel(cache, row)) ||
-    nameArmed(cache) !== '');
+    nameArmed(cache, PRICED) !== '');
 
 /** Says what is wrong, what cannot act because of it, and what the trader can do. */
 const noticeOf = (

@@ -139,9 +139,9 @@ test('drops its schedules when there has been no position for five seconds', asy
 
 test('a reload names the exits that were scheduled, and the end of the program ends them', async () => {
   await open();
-  expect(scheduledExits(page.cache).areAny).toBe(false);
+  expect(scheduledExits(page.cache).count).toBe(0);
   schedule(25, '02:00:00 PM');
-  expect(scheduledExits(page.cache).areAny).toBe(true);
+  expect(scheduledExits(page.cache).count).toBe(1);
   dispatchEvent(new Event('pagehide'));
   expect(sessionStorage.getItem('noticesAfterReload')).toContain('25% at 02:00:00 PM');
 });

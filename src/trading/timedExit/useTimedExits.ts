@@ -94,10 +94,16 @@ export const useTimedExits = () => {
     });
     if (hasBegun) afterAny.restart();
   });
-  const isAnyScheduled = Object.values(schedules).some(Boolean);
+  const count = Object.values(schedules).filter(Boolean).length;
+  useEffect(() => {
+    scheduledExits(cache).count = count;
+    return () => {
+      scheduledExits(cache).count = 0;
+    };
+  }, [cache, count]);
+  const isAnyScheduled = count > 0;
   useEffect(() => {
     if (!isAnyScheduled) return;
-    scheduledExits(cache).areAny = true;
     let isWaiting = false;
     const look = async () => {
       if (isWaiting) return;
@@ -107,11 +113,8 @@ export const useTimedExits = () => {
       exitWhatIsDue();
     };
     const timer = setInterval(() => void look(), LOOK_AGAIN);
-    return () => {
-      clearInterval(timer);
-      scheduledExits(cache).areAny = false;
-    };
-  }, [cache, isAnyScheduled]);
+    return () => clearInterval(timer);
+  }, [isAnyScheduled]);
 
   const scheduled = scheduledText(schedules);
   useEffect(() => {
