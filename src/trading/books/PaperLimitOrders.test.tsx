@@ -7,10 +7,18 @@ import { limitOrderKey } from '../../orderupdates';
 import { ordersIn, type ReportedOrder } from '../../orderupdates/page';
 import { PaperLimitOrders, waitingOrders } from './PaperLimitOrders';
 
-const store = vi.hoisted(() => ({ positionBroker: { id: -1, brokerName: 'PaperTrade' } }));
+const store = vi.hoisted(() => ({
+  positionBroker: { id: -1, brokerName: 'PaperTrade' },
+  thirdPartyBroker: 'xts',
+}));
+const CALL = 'NIFTY 11AUG2026 CE 24500';
 vi.mock(import('../../model/page'), async (original) => ({
   ...(await original()),
   useInstrumentStoreContext: () => store as never,
+  useInstruments: () =>
+    ({
+      weeklyInstruments: { bySymbol: (name: string) => name === CALL || undefined, idOf: () => 70 },
+    }) as never,
 }));
 
 const priceLegs = vi.fn();
@@ -41,7 +49,9 @@ it.each([
 it('leaves no paper order to the tick once another account is shown', () => {
   const cache = new QueryClient({ defaultOptions: { queries: { staleTime: 'static' } } });
   const paperRow = { order_id: 1, status: 'New', instrument_token: '40' };
-  cache.setQueryData(orderBookKey(-1), { data: { data: [paperRow] } });
+  // Placed when another broker sent the prices.
+  const earlier = { order_id: 2, status: 'New', instrument_token: '50', tradingsymbol: CALL };
+  cache.setQueryData(orderBookKey(-1), { data: { data: [paperRow, earlier] } });
   const page = () => (
     <QueryClientProvider client={cache}>
       <PaperLimitOrders />
@@ -49,7 +59,9 @@ it('leaves no paper order to the tick once another account is shown', () => {
   );
   const { rerender } = render(page());
   expect(cache.getQueryData(limitOrderKey(40))).toMatchObject({ id: '1' });
-  expect(priceLegs).toHaveBeenCalledWith([expect.objectContaining({ instrumentId: 40 })]);
+  expect(cache.getQueryData(limitOrderKey(70))).toMatchObject({ id: '2' });
+  const ids = [{ instrumentId: 40 }, { instrumentId: 70 }].map((leg) => expect.objectContaining(leg));
+  expect(priceLegs).toHaveBeenCalledWith(ids);
 
   store.positionBroker = { id: 1, brokerName: 'xts' };
   rerender(page());

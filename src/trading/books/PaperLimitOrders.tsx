@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { useXtsOrderBook } from '../../execution/page';
 import { usePriceLegs } from '../../marketdata/page';
 import { BrokersAlias } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
+import { instrumentsOf, useInstrumentStoreContext, useInstruments } from '../../model/page';
 import { limitOrderKey } from '../../orderupdates';
 import { isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 
@@ -20,14 +20,22 @@ export const waitingOrders = (orders: readonly ReportedOrder[]): Map<string, Rep
 /** Hands the open orders of the paper account to the tick, which fills them. Shows nothing. */
 export const PaperLimitOrders = () => {
   const cache = useQueryClient();
-  const { positionBroker } = useInstrumentStoreContext();
+  const { positionBroker, thirdPartyBroker } = useInstrumentStoreContext();
+  const instruments = useInstruments();
   const { data } = useXtsOrderBook(positionBroker);
   const { brokerName } = positionBroker;
   const priceLegs = usePriceLegs();
 
   useEffect(() => {
     if (brokerName !== BrokersAlias.PAPERTRADE) return;
-    const waiting = waitingOrders(ordersIn(rowsOf(data?.data, brokerName), brokerName));
+    const prices = instruments && instrumentsOf(instruments, thirdPartyBroker);
+    /** The order may be older than the account whose broker sends the prices. */
+    const withPresentId = (order: ReportedOrder): ReportedOrder => {
+      const option = prices?.bySymbol(order.tradingSymbol);
+      return prices && option ? { ...order, instrumentId: prices.idOf(option) } : order;
+    };
+    const orders = ordersIn(rowsOf(data?.data, brokerName), brokerName);
+    const waiting = waitingOrders(orders.map(withPresentId));
     for (const [instrument, order] of waiting) cache.setQueryData(limitOrderKey(instrument), order);
     // The chain may no longer show these options.
     priceLegs(
@@ -42,6 +50,6 @@ export const PaperLimitOrders = () => {
         cache.removeQueries({ queryKey: limitOrderKey(instrument), exact: true });
       }
     };
-  }, [cache, data, brokerName, priceLegs]);
+  }, [cache, data, brokerName, priceLegs, instruments, thirdPartyBroker]);
   return null;
 };
