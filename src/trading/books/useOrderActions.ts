@@ -143,7 +143,7 @@ export const useOrderActions = () => {
       const retried = retriedLeg(cache, { account: positionBroker, isPrimary, wasExit }, leg);
       if (retried.isExit) exitedAt.set(order.id, performance.now());
       if (!retried.isExit && isPlacedAgain(cache, positionBroker.id, order)) {
-        const notice = `Nothing was sent: the program itself has placed this order for ${order.brokerSymbol} again, or is about to.`;
+        const notice = `Nothing was sent: the program itself has placed this order for ${order.brokerSymbol} again, or is about to. If the last one fails as well, press "Retry" there.`;
         enqueueSnackbar(notice, { variant: 'warning' });
         return;
       }
