@@ -104,8 +104,7 @@ export const useWebLogins = (
             grant_type: 'authorization_code',
           });
           // Upstox has ended the old session, even if the account service does not save the new one.
-          if (account.id)
-            noteNewSession({ id: account.id, token: account.token }, { interactive_token: access_token });
+          if (account.id) noteNewSession({ ...account, id: account.id }, { interactive_token: access_token });
           return storeUpstoxSession({
             ...owner,
             access_token,

@@ -130,7 +130,7 @@ export const createBroker = async (
   if ('isError' in login) return login;
   if (form.id) {
     dropOpening(form.id);
-    noteNewSession({ id: form.id, token: before?.token }, login.token_Data);
+    noteNewSession({ ...form, id: form.id, token: before?.token }, login.token_Data);
   }
   const data = { ...form, ...changedSettings(before, listedNow(cache)(form.id)) };
   return askAccountService('createUserBroker', {

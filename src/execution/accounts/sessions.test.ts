@@ -192,4 +192,11 @@ it('trades with a session that the trader has opened by hand, whatever a list st
   invoke.mockResolvedValueOnce(byHand).mockRejectedValueOnce(new Error('The account service is away'));
   await expect(createBroker(account(70), cache)).rejects.toThrow();
   expect(withNewSession(listed('first'))).toEqual(listed('by hand'));
+
+  // The account service may refuse to save another client in its place.
+  invoke
+    .mockResolvedValueOnce(session)
+    .mockRejectedValueOnce(new Error('This client belongs to another user'));
+  await expect(createBroker({ ...account(70), interactiveUserId: 'OTHER' }, cache)).rejects.toThrow();
+  expect(withNewSession(listed('first'))).toEqual(listed('first'));
 });
