@@ -85,7 +85,7 @@ const symbolsOf = (rows: readonly PositionsStoryRow[]): string =>
 /** Some feeds send no price of an option before its first trade of the day, and no reload brings one. */
 const UNTRADED = {
   idle: 'stop losses there and on the MTM',
-  advice: 'Press (Ctrl + R), or wait until it trades',
+  advice: 'Press (Ctrl + R), or wait for trades there',
 };
 
 const withoutPrice = (cache: QueryClient, held: readonly PositionsStoryRow[]): PositionsStoryRow[] =>
