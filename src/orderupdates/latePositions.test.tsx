@@ -49,21 +49,16 @@ test('a position stays as its fills have made it, whatever older positions its b
     const order = { contract, side, quantity: Math.abs(units), limitPrice: 0, triggerPrice: 0 } as const;
     for (const client of clients) client.place({ ...order, tag: 'PV' });
     const truth = clients.map(({ broker }) => [broker, clients[0]!.holdings()[contract.symbol] ?? 0]);
-    // Upstox tells of no fills: there the page has to wait for the positions.
     const shown = () => held().map((net, place) => [clients[place]!.broker, net]);
-    const isTold = ([broker]: unknown[]) => broker !== 'Upstox';
-    await vi.waitFor(() => expect(shown().filter(isTold)).toEqual(truth.filter(isTold)));
+    await vi.waitFor(() => expect(shown()).toEqual(truth));
     for (const due = Date.now() + 2 * LAG_MS; Date.now() < due; await pause(20))
-      expect(shown().filter(isTold)).toEqual(truth.filter(isTold));
-    await vi.waitFor(() => expect(shown()).toEqual(truth), 5000);
+      expect(shown()).toEqual(truth);
   }
   page.close();
 }, 60_000);
 
 test('a fill that the other books have told of first is shown with its event, though the positions lack it', async () => {
-  // Upstox tells of no fills.
-  const kinds = LIVE_KINDS.filter((kind) => kind !== 'Upstox');
-  const clients = kinds.map((kind) => sandbox.exchange.open(kind));
+  const clients = LIVE_KINDS.map((kind) => sandbox.exchange.open(kind));
   const contract = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'NIFTY')!;
   for (const client of clients) {
     client.carry(contract, -130, 90);
@@ -73,7 +68,7 @@ test('a fill that the other books have told of first is shown with its event, th
   await allAreLive(sandbox, clients, page);
   // What was carried in is known once trading has paused.
   await pause(11_000);
-  for (const kind of kinds)
+  for (const kind of LIVE_KINDS)
     sandbox.faults.set(`${kind.toLowerCase().replace('angle', 'angel')}orders`, { kind: 'late', delay: 300 });
   const sale = { contract, side: 'SELL', quantity: 65, limitPrice: 0, triggerPrice: 0, tag: 'PV' } as const;
   const due = Date.now() + LAG_MS;
@@ -102,7 +97,7 @@ test('a position that its orders have closed is shown as closed, though Upstox l
   sandbox.market.step({ NIFTY: 24_700 });
   trade('BUY', 65);
   await pause(2500);
-  expect(page.holdings(1)[contract!.symbol], 'a part is still open').toBe(-130);
+  expect(page.holdings(1)[contract!.symbol], 'a part is still open').toBe(-65);
   trade('SELL', 65);
   trade('BUY', 130);
   await vi.waitFor(() => expect(page.holdings(1)).toEqual({ [other!.symbol]: -65 }), 3000);

@@ -141,8 +141,6 @@ for (const seed of chosenSeeds('1,2,34,9011,9075')) {
     expect(silent, 'accounts that stay open in silence').toEqual([]);
     expect(unlikeShares(play, trading), 'not every account has its share').toEqual([]);
     if (isFamilyOnly) expect(asked[0], 'orders at a primary that takes none').toEqual([]);
-    // Upstox tells of no fill, and its positions may be half a minute behind.
-    await pass(opening.habit ? 30_000 : 0, () => unnamedOrders(play, CE).length === 0);
     expect(unnamedOrders(play, CE), 'an order would open it again').toEqual([]);
     for (const account of clients.keys()) play.cancelOrders(account, CE);
     await pass(5000);

@@ -74,8 +74,7 @@ for (const seed of chosenSeeds(
     expect({ holds: holdings(), silent }).toEqual({ holds: due, silent: [] });
     // A notice says that a primary that takes no orders has no stop loss any more.
     const asHeWants = positions.filter((each) => !each.isIdle && !isAgainstHisWill(each, plan));
-    // Upstox tells of no fill, and its positions may be half a minute behind. Where a broker no longer lists a flat
-    // position, a new page believes him after a minute.
+    // Where a broker no longer lists a flat position, a new page believes him after a minute.
     if (plan.opening.habit) await pass(70_000, () => !asHeWants.some(isNamed));
     if (!mayStayNamed(plan)) expect(asHeWants.filter(isNamed), 'said to be open for nothing').toEqual([]);
     if (rate > 0) expect(mostInASecond(asked[0]!), 'orders in a second').toBeLessThanOrEqual(rate);

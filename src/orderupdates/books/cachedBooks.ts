@@ -426,12 +426,12 @@ export class CachedBooks {
   }
 
   /**
-   * Some brokers' events tell nothing of what an account holds. Its positions are then also read while its orders keep
-   * changing, and a reading that is under way is not broken off.
+   * Some brokers tell of an order's first trades only that the positions have changed. These are then also read while
+   * the orders keep changing, and a reading that is under way is not broken off.
    */
   #positionsMeanwhile(delay: number) {
-    const { fills, positionMessages } = this.format;
-    if (fills || positionMessages) return undefined;
+    const { positionMessages, refetchesAfter } = this.format;
+    if (positionMessages || !refetchesAfter.position) return undefined;
     return { every: 2 * delay, run: () => void this.refetch.positions({ cancelRefetch: false }) };
   }
 

@@ -629,6 +629,18 @@ describe('the positions after a fill', () => {
     expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject({ data: [{ flSellQty: after }] });
   });
 
+  it('gain a fill at Upstox only with its price', () => {
+    cache.setQueryData(positionsKey(1), { data: { data: [] } });
+    const { order } = streamOf('Upstox');
+    const filled = { status: 'complete', filled_quantity: 150 };
+    order({ ...filled, order_id: '7' });
+    expect(cache.getQueryData(positionsKey(1))?.data).toEqual({ data: [] });
+    order({ ...filled, order_id: '8', average_price: 9 });
+    expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject({
+      data: [{ quantity: 150, buy_price: 9 }],
+    });
+  });
+
   it('stay absent until they have been read', () => {
     streamOf('Kambala').order({ status: 'COMPLETE', reporttype: 'Fill', flid: '1', flqty: '50' });
     streamOf('Kotak').stream.updatedPosition(rows.Kotak);

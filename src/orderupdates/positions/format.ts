@@ -35,7 +35,7 @@ export interface PositionsFormat extends RowsPlace {
   merge?(rows: BrokerRow[], market?: { instruments: InstrumentData; feedBroker: BrokersAlias }): BrokerRow[];
   /** Undefined if the row turns out to be no option of the program; throws if it cannot be read. */
   read(row: BrokerRow, instruments: InstrumentData): HeldOption | undefined;
-  /** A row that reads as `held`. Only needed where no event tells of fills: elsewhere the events change the rows. */
+  /** A row that reads as `held`. For a broker that lists no closed positions, if the event of the last fill is lost. */
   write?(held: HeldOption): BrokerRow;
 }
 

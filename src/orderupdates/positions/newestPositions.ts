@@ -27,7 +27,7 @@ const ASK_AGAIN_MS = 1000;
 
 /**
  * The known positions, with those shown as closed that orders have closed since and that the answer no longer lists:
- * some brokers drop them. Where no event tells of the closing fills, they would pass for open.
+ * some brokers drop them. If the event of the closing fill is lost, they would pass for open.
  */
 const withClosed = (
   broker: BrokersAlias,

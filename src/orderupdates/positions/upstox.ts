@@ -17,6 +17,17 @@ const average = (one: BrokerRow, other: BrokerRow, price: string, unitsIn: (row:
   return units ? value / units : 0;
 };
 
+/** One row for two of the same option. */
+export const addedUp = (known: BrokerRow, row: BrokerRow): BrokerRow => {
+  const units = sums.map((field) => [field, numberIn(known[field]) + numberIn(row[field])]);
+  return {
+    ...known,
+    ...Object.fromEntries(units),
+    buy_price: average(known, row, 'buy_price', boughtIn),
+    sell_price: average(known, row, 'sell_price', soldIn),
+  };
+};
+
 export const upstox: PositionsFormat = {
   ...rowsAt('data'),
   /** What was traded for the day alone has a row of its own. */
@@ -24,17 +35,7 @@ export const upstox: PositionsFormat = {
     const positions = new Map<unknown, BrokerRow>();
     for (const row of rows) {
       const known = positions.get(row.instrument_token);
-      if (!known) {
-        positions.set(row.instrument_token, row);
-        continue;
-      }
-      const units = sums.map((field) => [field, numberIn(known[field]) + numberIn(row[field])]);
-      positions.set(row.instrument_token, {
-        ...known,
-        ...Object.fromEntries(units),
-        buy_price: average(known, row, 'buy_price', boughtIn),
-        sell_price: average(known, row, 'sell_price', soldIn),
-      });
+      positions.set(row.instrument_token, known ? addedUp(known, row) : row);
     }
     return [...positions.values()];
   },

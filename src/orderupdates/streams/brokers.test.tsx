@@ -79,7 +79,6 @@ test('each trade shows in the trade book', async () => {
 });
 
 test('a fill shows in the positions although they cannot be read again', async () => {
-  clients = clients.filter(({ broker }) => broker !== 'Upstox');
   for (const client of clients) client.carry(sandbox.market.contract(PUT)!, -65, 100);
   await open({ isNetWise: 1 });
   for (const client of clients) {

@@ -1,7 +1,21 @@
 import { BrokersAlias } from '../../model';
-import { rowsAt } from '../brokerRows';
-import type { StreamFormat } from '../duties/format';
-import { plainChange, plainOrder } from './rows';
+import { type BrokerRow, rowsAt } from '../brokerRows';
+import type { Fill, StreamFormat } from '../duties/format';
+import { addedUp } from '../positions/upstox';
+import { completionOf, orNone, plainChange, plainOrder, sidesOf } from './rows';
+
+const positionOf = (fill: Fill): BrokerRow => {
+  const { bought, sold } = sidesOf(fill);
+  return {
+    instrument_token: fill.row.instrument_token,
+    exchange: fill.row.exchange,
+    quantity: bought - sold,
+    day_buy_quantity: bought,
+    day_sell_quantity: sold,
+    buy_price: bought && fill.price,
+    sell_price: sold && fill.price,
+  };
+};
 
 export const upstoxFormat: StreamFormat = {
   readOrder: (row) => ({
@@ -14,6 +28,15 @@ export const upstoxFormat: StreamFormat = {
 
   orderBook: rowsAt('data'),
   tradeBook: rowsAt('data'),
+  tradeFields: { orderId: 'order_id', quantity: 'quantity' },
+  // The positions are also read after each order, but that may fail, and a new sale would have no stop loss.
+  fills: {
+    // Without its price, a position would seem to have made or lost its whole value.
+    within: (order, known) => (order.averagePrice > 0 ? completionOf(order, known) : undefined),
+    positions: orNone(rowsAt('data')),
+    isPositionOf: (position, { row }) => position.instrument_token === row.instrument_token,
+    positionAfter: (fill, position) => (position ? addedUp(position, positionOf(fill)) : positionOf(fill)),
+  },
 
   duties: {
     tellsEveryRejection: 'unthrottled',

@@ -480,7 +480,7 @@ describe('a pass', () => {
     await pass(false);
     const skipped = 'Pending orders found for SON. Skipping reconciliation.';
     const copy = `SELL 130 ${CALL} still waits at the broker: cancel it, or let it fill.`;
-    expect([member.orders.length, notices()]).toEqual([1, [`${skipped} ${copy}`, skipped]]);
+    expect([member.orders.length, notices()]).toEqual([1, [`${skipped} ${copy}`, IN_LINE]]);
     readPositions.mockRestore();
     await pass(false);
     expect(notices().at(-1)).toBe(IN_LINE);

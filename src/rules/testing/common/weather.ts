@@ -29,7 +29,7 @@ const longest = (weather: Conditions['weather']) =>
   })[weather];
 const soonestAnswer = (weather: Conditions['weather']) => (weather === 'sound' ? 50 : 5);
 
-/** Upstox does not tell what an order has filled. Its positions are read 200 ms later, or 400 ms at the latest. */
+/** At Upstox the first trades of an order are shown once the positions are read: 200 ms later, or 400 ms at the latest. */
 const readingDue = ({ broker }: TradingAccount) => (broker === BrokersAlias.UPSTOX ? 400 : 0);
 
 export const serviceOf = ({ broker }: TradingAccount) =>
