@@ -98,10 +98,28 @@ export const loadUserSettings = async () => {
   return token ? settingsIn(await ask('fetchUserSettings', { authToken: token })) : null;
 };
 
-/** Saves these settings, and returns all settings as this page then uses them. */
+/** For each save under way, in the order of their beginning, what later ones have saved meanwhile. */
+const savedMeanwhile = new Set<UserSettings>();
+
+/**
+ * Saves these settings, and returns all settings as this page then uses them. An answer lists them as they were when it
+ * was written, so one that comes late must not undo what was saved since.
+ */
 export const upsertUserSettings = async (changes: UserSettings) => {
   const reqPayload = withoutOwnMode(changes);
-  return settingsIn(await ask('upsertUserSetting', { reqPayload, authToken: authToken() }));
+  const later: UserSettings = {};
+  savedMeanwhile.add(later);
+  try {
+    const answer = await ask('upsertUserSetting', { reqPayload, authToken: authToken() });
+    const settings = settingsIn(answer && { ...answer, ...later });
+    for (const earlier of savedMeanwhile) {
+      if (earlier === later) break;
+      Object.assign(earlier, reqPayload);
+    }
+    return settings;
+  } finally {
+    savedMeanwhile.delete(later);
+  }
 };
 
 export const deleteBrokerCredentials = (id: number) =>

@@ -57,6 +57,17 @@ describe('in a plain browser', () => {
     });
   });
 
+  it('undoes no later change of the settings with an answer that comes late', async () => {
+    let answer = (_reply: { status: number; body: string }) => {};
+    send.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
+    const first = upsertUserSettings({ is_hedge: 1 });
+    send.mockResolvedValueOnce({ status: 200, body: '{"is_hedge":1,"max_quantity":65}' });
+    await upsertUserSettings({ max_quantity: 65 });
+    answer({ status: 200, body: '{"is_hedge":1,"max_quantity":null}' });
+    expect(await first).toEqual({ is_hedge: 1, max_quantity: 65 });
+    expect(await upsertUserSettings({ is_hedge: 0 })).toEqual({ hedge_interval: 4 });
+  });
+
   it('takes no empty answer for settings', async () => {
     setLocalStorageData(storedAccessToken, 'user-token');
     send
