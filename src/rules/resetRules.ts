@@ -25,7 +25,7 @@ import {
   slTargetFamilies,
 } from './keys';
 import { clearMtmLimit } from './mtm/mtmRecords';
-import { MTM_LIMITS, NO_MTM_LIMITS } from './mtm/saveMtmLimits';
+import { MTM_LIMITS, NO_MTM_LIMITS, saveLimits } from './mtm/saveMtmLimits';
 import { readQtyCode } from './quantityCode';
 import type { RuleKind } from './records';
 import { cancelStopOrdersOf } from './stopOrders/openStopOrders';
@@ -184,13 +184,13 @@ const clearSavedMtmLimits = async (cache: QueryClient, updateSettings: UpdateSet
   const target = setting(settings, 'predefined_mtm_target');
   const kept = [stopLoss ? `SL ${stopLoss}` : [], target ? `Target ${target}` : []].flat();
   if (kept.length === 0) return;
-  const saving = updateSettings(NO_MTM_LIMITS);
+  const saving = saveLimits(cache, NO_MTM_LIMITS, updateSettings);
   saving.catch(() =>
     enqueueSnackbar(`The MTM limits of your settings could not be cleared: ${kept.join(', ')}`, {
       variant: 'error',
     }),
   );
-  cache.setQueryData(userSettingsKey, await saving);
+  await saving;
   enqueueSnackbar(`Your MTM limits are cleared, too: ${kept.join(', ')}`, {
     variant: 'info',
   });

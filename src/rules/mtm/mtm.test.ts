@@ -13,6 +13,7 @@ import {
   mtmHistoryKey,
   positionsStoryKey,
   primaryBrokerKey,
+  userSettingsKey,
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import { mtmSlTargetKey } from '../keys';
@@ -21,6 +22,7 @@ import { storedMtmSlTarget } from '../storedKeys';
 import { positionOf } from '../testing/positions';
 import { computeBrokerMtm, refreshMtm } from './computeBrokerMtm';
 import { anchorsAt, updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
+import { saveLimits } from './saveMtmLimits';
 
 const CALL = 'NIFTY 29DEC2026 CE 24000';
 const PUT = 'NIFTY 29DEC2026 PE 23500';
@@ -193,4 +195,13 @@ test('a reload leaves a trailing MTM stop loss where it stands', () => {
   cache.clear();
   updateMTMPredefine(cache, 'SL', settings, undefined);
   expect([3600, 5000, 6000].map(trail)).toEqual([null, null, '-2500.00']);
+});
+
+test('a cleared limit is gone from the settings at once, unless the account service refuses', async () => {
+  const settings = { predefined_mtm_sl: -5000, max_quantity: 65 };
+  cache.setQueryData(userSettingsKey, settings);
+  const saving = saveLimits(cache, { predefined_mtm_sl: null }, () => Promise.reject(new Error('Busy')));
+  expect(cache.getQueryData(userSettingsKey)).toEqual({ ...settings, predefined_mtm_sl: null });
+  await expect(saving).rejects.toThrow('Busy');
+  expect(cache.getQueryData(userSettingsKey)).toEqual(settings);
 });

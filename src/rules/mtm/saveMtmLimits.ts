@@ -46,6 +46,30 @@ const saveInTurn = <Result>(cache: QueryClient, save: () => Promise<Result>): Pr
   return result;
 };
 
+/**
+ * Saves changed MTM limits. The page's settings have them at once, unless the service refuses them: the settings form
+ * saves all settings, perhaps before the answer has come, and would bring the former limits back.
+ */
+export const saveLimits = async (
+  cache: QueryClient,
+  limits: UserSettings,
+  upsert: (changes: UserSettings) => Promise<UserSettings>,
+): Promise<void> => {
+  const former: UserSettings = cache.getQueryData(userSettingsKey) ?? {};
+  const change = (changes: UserSettings) =>
+    cache.setQueryData(userSettingsKey, (present) => present && { ...present, ...changes });
+  change(limits);
+  try {
+    cache.setQueryData(userSettingsKey, await upsert(limits));
+  } catch (failure) {
+    change({
+      predefined_mtm_sl: former.predefined_mtm_sl,
+      predefined_mtm_target: former.predefined_mtm_target,
+    });
+    throw failure;
+  }
+};
+
 /** Saves settings without the MTM limits, and then ends those in the page. Fails as `upsert` does. */
 export const saveWithoutMtmLimits = (
   cache: QueryClient,
@@ -75,7 +99,7 @@ export const useSaveMtmLimits = () => {
       const isOutdated = () => levels.some((kind) => mtmLimitState(cache).endings[kind] !== endings[kind]);
       if (isOutdated()) return false;
       try {
-        cache.setQueryData(userSettingsKey, await upsert(changes));
+        await saveLimits(cache, changes, upsert);
         return !isOutdated();
       } catch (failure) {
         const { message = '' } = catchErrors(failure);
